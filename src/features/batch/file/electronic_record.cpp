@@ -19,6 +19,7 @@
 #include "engine/project/file/follow_up_files.h"
 #include "engine/project/file/recording_lock.h"
 #include "engine/project/model/project.h"
+#include "engine/project/model/state/remote_state.h"
 #include "engine/project/recording/format/data_file_index.h"
 #include "engine/settings/messages/messages.h"
 #include "features/batch/batch_scripts.h"
@@ -110,8 +111,9 @@ BatchFileInfo MakeRecord(CProject& project, const ElectronicRecordRule& rule, co
 /// server knows which that is.
 void DeleteSources(CProject& project, const QString& dataFile, const PackedBatch& packed)
 {
-    const bool isRecording =
-        IsRecordedElsewhere(project) || (project.IsMeasuring() && IsSamePath(dataFile, project.files.onlineDataFile));
+    // A network folder does not show the server's lock.
+    const bool isRecording = project.remote.runsOnServer || IsRecordedElsewhere(project) ||
+                             (project.IsMeasuring() && IsSamePath(dataFile, project.files.onlineDataFile));
     if (isRecording || packed.dataSize != GetFileSize64(dataFile))
         return;
     if (!Connected<AutomaticExport>().DeleteAfterExport(dataFile, {dataFile, MakeDeviceDataFileName(dataFile)}))

@@ -272,6 +272,10 @@ TEST_F(TrendOutput, DeletesTheFileOnlyAfterItWasPrinted)
         EXPECT_TRUE(PrintTrendJob(*project, request, pdf));
         EXPECT_TRUE(FileExists(dataFile)) << "the service is writing it";
     }
+    project->remote.runsOnServer = true;
+    EXPECT_TRUE(PrintTrendJob(*project, request, pdf));
+    EXPECT_TRUE(FileExists(dataFile)) << "a network folder does not show the server's lock";
+    project->remote.runsOnServer = false;
     EXPECT_TRUE(PrintTrendJob(*project, request, pdf));
     EXPECT_FALSE(FileExists(dataFile));
 }

@@ -18,6 +18,7 @@
 #include "engine/project/model/project.h"
 #include "engine/project/model/project_locks.h"
 #include "engine/project/model/state/auto_file_state.h"
+#include "engine/project/model/state/remote_state.h"
 #include "engine/project/recording/format/data_file_index.h"
 #include "engine/project/recording/reading/data_file_state.h"
 #include "engine/project/runtime/printouts.h"
@@ -233,7 +234,8 @@ bool PrintTrend(GraphState& state, QPagedPaintDevice& printer, const PageLayout*
 void DeletePrintedFile(GraphState& state)
 {
     CProject& project = state.project;
-    const bool beingWritten = IsRecordedElsewhere(project) ||
+    // A network folder does not show the server's lock.
+    const bool beingWritten = project.remote.runsOnServer || IsRecordedElsewhere(project) ||
                               (project.IsMeasuring() && IsSamePath(state.currentFile, project.files.onlineDataFile));
     // A printed section is not the file.
     if (!state.deleteAfterPrint || beingWritten || state.timeRangeMode != 0 || RemoveFile(state.currentFile) != FILE_OK)
