@@ -733,6 +733,37 @@ TEST_F(ChangedRecording, AnOldSecondCopyThatItsDriveBringsDuringTheRecordingDoes
     EXPECT_THAT(ReadBack(*Open(TestPath("copy/" + old.front())), 2), Each(2));
 }
 
+TEST_F(ChangedRecording, TwoDrivesThatTakeTurnsForTheSecondCopyMayBothBringAnOldOne)
+{
+    const auto move = [](const char* from, const char* to) {
+        ASSERT_TRUE(QDir().rename(TestPath(from), TestPath(to)));
+    };
+    QDir().mkpath(TestPath("copy"));
+    project->settings.secondCopy = {true, TestPath("copy")};
+    ASSERT_TRUE(SaveConfiguration(*project));
+    Record(20);
+    move("copy", "first");
+    QDir().mkpath(TestPath("second"));
+    for (const char* file : {"/Plant.pro", "/Plant.dat"})
+        ASSERT_TRUE(QFile::copy(TestPath("first") + file, TestPath("second") + file));
+    ASSERT_TRUE(DeleteAllData(*project));
+    ASSERT_TRUE(Edit([](ConfigSession& session) { session.Channels()[1].settings.inputName = "1"; }));
+    Start();
+    for (const char* drive : {"first", "second", "first"}) {
+        SCOPED_TRACE(drive);
+        Scan(11);
+        Flush();
+        move(drive, "copy");
+        Scan(20);
+        Flush();
+        EXPECT_THAT(ReadBack(*Open(TestPath("copy/Plant.pro")), 2), Each(1));
+        EXPECT_EQ(QDir(TestPath("copy")).entryList({"Plant.old*.pro"}).size(), 1);
+        move("copy", drive);
+        const QString data = TestPath(drive) + "/Plant.dat";
+        ASSERT_TRUE(QFile::resize(data, QFileInfo(data).size() - 3)); // was pulled out too early
+    }
+}
+
 TEST_F(ChangedRecording, ASecondCopyThatIsSwitchedOnDuringTheRecordingDoesNotGoOnInOneOfLongAgo)
 {
     QDir().mkpath(TestPath("copy"));

@@ -268,6 +268,9 @@ void SaveWorker::DeleteReplaced(const QString& path, bool withImages)
 /// No block could be read behind those of other channels or behind a torn one, which its drive may have brought.
 void SaveWorker::MakeWayForCopy(const QString& path, const QUuid& owner)
 {
+    // The next drive that comes may have an old one, too.
+    if (m_copiesMoved.contains(path) && !FileExists(path))
+        m_copiesMoved.erase(path);
     const auto project = FindProject(m_writer.TakeChangedCopy(path, owner));
     // Another program that records there too would have it make way with each block.
     const auto last = m_copiesMoved.find(path);
