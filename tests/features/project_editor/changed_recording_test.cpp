@@ -863,6 +863,8 @@ TEST_F(ChangedRecording, TheSecondCopyStillGetsTheFilesThatWereTakenAwayWhileIts
     QDir().mkpath(TestPath("copy"));
     project->settings.secondCopy = {true, TestPath("copy")};
     ASSERT_TRUE(SaveConfiguration(*project));
+    Record(2);
+    ASSERT_TRUE(Edit([](ConfigSession& session) { session.Channels()[1].settings.inputName = "1"; }));
     ASSERT_TRUE(QDir().rename(TestPath("copy"), TestPath("away")));
     Record(5);
     for (const QString& file : QDir(TestFolder()).entryList({"Plant*.dat"}))
@@ -873,7 +875,7 @@ TEST_F(ChangedRecording, TheSecondCopyStillGetsTheFilesThatWereTakenAwayWhileIts
     ASSERT_TRUE(QDir().rename(TestPath("away"), TestPath("copy")));
     engine.Run(20, 1);
     TheSaveManager().Drain();
-    EXPECT_EQ(ReadBack(*Open(TestPath("copy/Plant.pro")), 1).size(), 8);
+    EXPECT_EQ(ReadBack(*Open(TestPath("copy/Plant.pro")), 1).size(), 10);
 }
 
 TEST_F(ChangedRecording, AViewLeavesTheSecondCopyToItsServer)

@@ -59,10 +59,12 @@ bool TakeRecordingChange(const CProject& project, bool mayHaveData)
     Recording now(StoredFormat(project), StoredChannels(project, true));
     const std::scoped_lock guard(lock);
     Recording& known = recordings.try_emplace(project.settings.guid, now).first->second;
-    if (mayHaveData || known == now)
+    // With data, they may only have got other inputs, and what waits fits them.
+    const bool hasData = project.IsMeasuring() || project.HasRecordedData();
+    if (known == now || (mayHaveData && !hasData))
         return false;
     known = std::move(now);
-    return true;
+    return !mayHaveData;
 }
 
 bool CanGoOnIn(const CProject& recorded, const CProject& project, bool withInputs)
