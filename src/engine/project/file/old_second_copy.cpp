@@ -4,6 +4,7 @@
 #include "common/files/paths.h"
 #include "common/format.h"
 #include "common/log/log.h"
+#include "common/system/program_state.h"
 #include "common/time/clock.h"
 #include "common/time/time_text.h"
 #include "engine/project/dataops/project_files.h"
@@ -15,6 +16,7 @@
 #include "engine/project/model/channels/channel_ops.h"
 #include "engine/project/model/open_projects.h"
 #include "engine/project/model/project.h"
+#include "engine/project/model/project_locks.h"
 #include "engine/project/recording/format/block_search.h"
 #include "engine/project/recording/format/file_window.h"
 #include "engine/project/saving/save_manager.h"
@@ -27,6 +29,8 @@
 namespace {
 
 constexpr int BlocksTried = 10;
+constexpr int LockAttempts = 50;
+constexpr int LockPollMilliseconds = 20;
 
 /// In the order of their values. The ids begin anew in a project without data, and then say little.
 std::vector<std::pair<int, QString>> StoredChannels(const CProject& project, bool withInputs)
@@ -123,6 +127,14 @@ void ForgetSecondCopy(const QString& path)
     if (!SavesSecondCopy(*old))
         return;
     old->settings.secondCopy = {};
+    // Storing a project takes this lock, whose holder may be waiting for the save thread.
+    std::unique_lock dataLock(DataFileLock(), std::defer_lock);
+    if (!IsUserInterfaceThread()) {
+        for (int attempt = 0; attempt < LockAttempts && !dataLock.try_lock(); ++attempt)
+            SleepMilliseconds(LockPollMilliseconds);
+        if (!dataLock)
+            return WriteLogLine(Format("%s still names the second copy of the new project", path));
+    }
     SaveProjectFile(*old, {.targetPath = path});
 }
 

@@ -16,8 +16,10 @@
 #include "engine/project/lifecycle/project_lifecycle.h"
 #include "engine/project/lifecycle/project_lookup.h"
 #include "engine/project/model/open_projects.h"
+#include "engine/project/model/project_locks.h"
 #include "engine/project/recording/format/block_format.h"
 #include "engine/project/recording/reading/data_file_state.h"
+#include "engine/project/saving/save_manager.h"
 #include "engine/project/scan/scan_devices.h"
 #include "engine/settings/program/settings.h"
 #include "engine/settings/startup/program_paths.h"
@@ -35,6 +37,7 @@
 #include <sys/resource.h>
 
 #include <csignal>
+#include <future>
 
 namespace {
 
@@ -161,6 +164,23 @@ TEST_F(Manager, ASecondCopyOfOtherChannelsMakesWayForTheNewOne)
     ASSERT_EQ(kept.size(), 1);
     EXPECT_EQ(ReadTestFile(TestPath("copy/" + kept.front())), blocks);
     EXPECT_FALSE(QFile::exists(TestPath("copy/Plant.dat")));
+}
+
+TEST_F(Manager, AnOldSecondCopyMakesWayWhileWhoeverReadsTheDataWaitsForTheSaveThread)
+{
+    const auto project = MakeProjectOn(first);
+    QDir().mkpath(TestPath("copy"));
+    project->settings.secondCopy = {true, TestPath("copy/Plant.pro")};
+    ASSERT_TRUE(SaveConfiguration(*project));
+    WriteTestFile(TestPath("copy/Plant.dat"), QByteArray(1000, 'x'));
+    std::unique_lock reading(DataFileLock());
+    auto moved = std::async(std::launch::async, [&] {
+        const std::scoped_lock asTheSaveThread(TheSaveManager());
+        return KeepOldSecondCopyApart(*project);
+    });
+    EXPECT_EQ(moved.wait_for(std::chrono::seconds(10)), std::future_status::ready);
+    reading.unlock();
+    EXPECT_TRUE(moved.get());
 }
 
 TEST_F(Manager, AProjectThatAnotherProgramHasRecordedWithOtherChannelsIsNeitherStartedNorSaved)
