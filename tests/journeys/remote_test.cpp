@@ -878,6 +878,11 @@ TEST_F(RemoteLink, TheCompanionSwitchesNumberedFilesOnAndPacksOneWhileTheService
     ASSERT_TRUE(
         Soon([] { return Connected<RemoteClient>().IsCompanionConnected() && IsEnabled(Cmd::OpenFromServer); }));
     OpenFromServer();
+    const auto firstAlarm = [this] {
+        const QString alarmFile = QDir(server->folder).entryList({"Demo.alm*"}).value(0);
+        return alarmFile.isEmpty() ? QByteArray() : ReadTestFile(server->Path(alarmFile)).split('\n').front();
+    };
+    ASSERT_TRUE(Soon([&] { return !firstAlarm().isEmpty(); })) << "the first file is to hold it";
     ScriptedPrompts user;
     const std::shared_ptr<ConfigSession> session = OpenConfigSession(*View());
     session->editProject->settings.autoFile.mode = AutoFileMode::Extended;
@@ -900,10 +905,7 @@ TEST_F(RemoteLink, TheCompanionSwitchesNumberedFilesOnAndPacksOneWhileTheService
     ASSERT_TRUE(RunCommand(Cmd::ConvertToBatchFile));
     const auto records = [this] { return QDir(server->Path("Records")).entryInfoList({"*start.baf"}); };
     ASSERT_TRUE(Soon([&] { return !records().isEmpty(); }));
-    const QString alarmFile = QDir(server->folder).entryList({"Demo.alm*"}).value(0);
-    const QByteArray firstAlarm = ReadTestFile(server->Path(alarmFile)).split('\n').front();
-    ASSERT_FALSE(firstAlarm.isEmpty());
-    EXPECT_TRUE(ReadTestFile(records().front().filePath()).contains(firstAlarm));
+    EXPECT_TRUE(ReadTestFile(records().front().filePath()).contains(firstAlarm()));
     EXPECT_TRUE(QFile::exists(server->Path("Demo~start.dat")));
 }
 
