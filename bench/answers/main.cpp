@@ -4,6 +4,7 @@
 // waiting, as a window waits to be painted, tells; the work of the windows' thread in that time tells what a busy
 // computer adds.
 
+#include "answers/measure.h"
 #include "common/prompts.h"
 #include "common/time/clock.h"
 #include "common/time/time_text.h"
@@ -37,76 +38,14 @@
 #include <QPdfWriter>
 
 #include <cstdio>
-#include <ctime>
 #include <future>
 
 namespace {
 
-constexpr double LongestPause = 100;
 constexpr int Alarms = 100'000;
 constexpr int Pages = 20;
 constexpr int ChannelCounts[] = {1000, 10'000, 30'000};
 constexpr int ChannelsPerFormula = 10;
-
-/// What this thread has used of a processor, in milliseconds.
-double WorkDone()
-{
-    timespec used{};
-    clock_gettime(CLOCK_THREAD_CPUTIME_ID, &used);
-    return 1e3 * static_cast<double>(used.tv_sec) + 1e-6 * static_cast<double>(used.tv_nsec);
-}
-
-struct Pause {
-    double time = 0;
-    double work = 0;
-};
-
-/// Notes the longest time between two rounds of the event loop.
-class PauseMeter : public QObject {
-public:
-    PauseMeter() { Wait(); }
-    Pause Longest()
-    {
-        Note();
-        return m_longest;
-    }
-
-protected:
-    void customEvent(QEvent*) override
-    {
-        Note();
-        Wait();
-    }
-
-private:
-    void Wait() { QCoreApplication::postEvent(this, new QEvent(QEvent::User)); }
-
-    void Note()
-    {
-        const auto now = std::chrono::steady_clock::now();
-        const double work = WorkDone();
-        m_longest.time = std::max(m_longest.time, std::chrono::duration<double, std::milli>(now - m_last).count());
-        m_longest.work = std::max(m_longest.work, work - m_lastWork);
-        m_last = now;
-        m_lastWork = work;
-    }
-
-    std::chrono::steady_clock::time_point m_last = std::chrono::steady_clock::now();
-    double m_lastWork = WorkDone();
-    Pause m_longest;
-};
-
-template <typename Work>
-void Measure(const QByteArray& name, Work work)
-{
-    QCoreApplication::processEvents();
-    PauseMeter meter;
-    const double total = Milliseconds(work);
-    const Pause longest = meter.Longest();
-    std::printf("%-36s %6.0f ms, without an answer for at most %4.0f ms (%4.0f ms of work): %s\n", name.constData(),
-                total, longest.time, longest.work, longest.time <= LongestPause ? "met" : "MISSED");
-    std::fflush(stdout);
-}
 
 void WriteAlarms(CProject& project)
 {
@@ -326,5 +265,5 @@ int main(int argc, char** argv)
         ListPrinter rows(view->List(), "Alarms", {});
         printed = PrintPages(pdf, rows);
     });
-    return printed ? EXIT_SUCCESS : EXIT_FAILURE;
+    return printed && !WasLimitMissed() ? EXIT_SUCCESS : EXIT_FAILURE;
 }
