@@ -193,6 +193,30 @@ TEST_F(Core, BrowsersLoadTheirPagesAnewWhenAClientHasInsertedAChannel)
     EXPECT_TRUE(browsers.reload) << qPrintable(user.shown.join('\n'));
 }
 
+TEST_F(Core, ScreensOfAClientFollowChannelsThatItDoesNotKnowAndOutliveAnOlderConfiguration)
+{
+    const ScriptedPrompts user;
+    const auto send = [this](CProject& sent, MainFrameCommand code) {
+        ASSERT_EQ(SaveProjectFile(sent, {.targetPath = TestPath("sent.pro")}), SaveResult::Saved);
+        Run({.code = code, .text1 = TestPath("sent.pro"), .projectGuid = project.settings.guid});
+    };
+    const auto screenEditor = CreateCopy(project);
+    const auto configuration = CreateCopy(project);
+    configuration->channels.Insert(0, MakeDefaultChannel()).settings.deviceType = DeviceType::MATH;
+    ShiftFormulaChannelNumbers(*configuration, 1, 1);
+    send(*configuration, MF_CMD_RELOAD_CONFIGURATION);
+    ASSERT_EQ(project.channels.Count(), screenEditor->channels.Count() + 1);
+
+    screenEditor->settings.screens.items = {{.mode = static_cast<int>(SWTextSource::Channel), .channel = 1}};
+    send(*screenEditor, MF_CMD_RELOAD_SCREEN_ITEMS);
+    ASSERT_EQ(project.settings.screens.items.size(), 1u);
+    EXPECT_EQ(project.settings.screens.items[0].channel, 2);
+
+    send(*configuration, MF_CMD_RELOAD_CONFIGURATION);
+    ASSERT_EQ(project.settings.screens.items.size(), 1u);
+    EXPECT_EQ(project.settings.screens.items[0].channel, 2);
+}
+
 TEST_F(Core, TheDialogOfAQueuedCommandHoldsUpNeitherScansNorPosting)
 {
     DialogDriver user;

@@ -156,6 +156,7 @@ ReloadResult TakeReceivedConfiguration(CProject& project, Command command)
         return ReloadResult::Unreadable;
     received->settings.origin = project.settings.origin;
     KeepOwnLists(project.settings, received->settings);
+    received->settings.screens = ScreensOnChannelsOf(*received, project);
     received->files.path = project.files.path.Get();
     InitMath(*received, true);
     PresetIntervalClass(*received);
@@ -187,8 +188,10 @@ void ReloadConfiguration(CProject& project, Command command)
 void ReloadScreenItems(CProject& project, Command command)
 {
     if (const std::shared_ptr<CProject> received = ReadReceivedProject(command.text1)) {
-        ReplaceScreens(project, received->settings.screens);
-        NotifyConfigurationChanged(project, ClientOf(command));
+        // Channels may have been inserted here since the sender opened the project, which it then has to load again.
+        const bool sameChannels = ChannelIds(*received) == ChannelIds(project);
+        ReplaceScreens(project, ScreensOnChannelsOf(project, *received));
+        NotifyConfigurationChanged(project, sameChannels ? ClientOf(command) : RemoteServer::NoClient);
     }
     RemoveFile(command.text1);
 }

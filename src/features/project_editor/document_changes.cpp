@@ -2,6 +2,7 @@
 
 #include "common/connector.h"
 #include "engine/hooks/resource_analyses.h"
+#include "engine/project/change/take_over.h"
 #include "engine/project/groups/channel_removal.h"
 #include "engine/project/model/channels/channel_renumbering.h"
 #include "features/project_editor/config_session.h"
@@ -148,6 +149,7 @@ void FollowDocument(ConfigSession& session)
         return;
     const ProjectSettings& now = session.document->settings;
     Follower(session.editProject->settings, session.followed, now).FollowAll();
+    session.editProject->settings.screens = ScreensOnChannelsOf(*session.editProject, *session.document);
     FollowAnalyses(*session.editProject, *session.document);
     FollowGroups(session);
     session.followed = now;

@@ -201,6 +201,19 @@ TEST_F(ConfigEditing, SavingLimitsTheIntervalAndLogarithmicScales)
     EXPECT_EQ(project->channels[0].settings.displayHigh, 20);
 }
 
+TEST_F(ConfigEditing, ScreensThatAClientDesignsMeanwhileStayAndFollowTheirChannels)
+{
+    const auto showChannel = [](int number) {
+        return SWItemInfo{.mode = static_cast<int>(SWTextSource::Channel), .channel = number};
+    };
+    project->settings.screens.items = {showChannel(1), showChannel(2)};
+    ASSERT_TRUE(InsertChannels(Open(), InsertPosition::Top));
+    project->settings.screens.items = {showChannel(2), showChannel(1), showChannel(5)};
+    ASSERT_EQ(CommitConfiguration(*session), CommitResult::Saved);
+    const auto shows = [](int number) { return testing::Field(&SWItemInfo::channel, number); };
+    EXPECT_THAT(project->settings.screens.items, ElementsAre(shows(3), shows(2), shows(6)));
+}
+
 TEST_F(ConfigEditing, AFailedWriteOrAServerThatDoesNotTakeTheFileIsNoSave)
 {
     project->files.path = TestPath("missing/Plant.pro");

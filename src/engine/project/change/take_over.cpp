@@ -136,7 +136,7 @@ void TakeSettings(CProject& project, const CProject& source, bool wholeLists)
         settings.home = old.home;
         settings.analyses = old.analyses;
         settings.reports = old.reports;
-        settings.screens = TakeOverScreenItems(old.screens, settings.screens);
+        settings.screens = ScreensOnChannelsOf(source, project);
     }
     if (project.IsMeasuring()) {
         settings.guid = old.guid;
@@ -388,6 +388,15 @@ void TakeOverConfiguration(CProject& project, const CProject& source, ChannelLis
     Connected<ResourceAnalyses>().TakeOverAnalyses(project, source, wholeLists);
     project.run.condition.Set(ProjectState::ConfigurationTaken);
     ContinueSchedules(project, schedules);
+}
+
+ScreenDesign ScreensOnChannelsOf(const CProject& configuration, const CProject& project)
+{
+    ScreenDesign screens = project.settings.screens;
+    if (const auto renumbering =
+            screens.items.empty() ? std::nullopt : FollowChannels(ChannelIds(project), configuration))
+        RenumberScreenItems(screens, *renumbering);
+    return screens;
 }
 
 void ReplaceScreens(CProject& project, ScreenDesign design)

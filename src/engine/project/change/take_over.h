@@ -56,5 +56,9 @@ void CopyRunState(Channel& channel, const Channel& source);
 /// the top begin with it. Channels that are replaced in spite of such work stay alive until it has ended.
 void WaitUntilUnused(const CProject& project);
 
+/// The project's process screens with the channel numbers of the configuration, which has a copy of them at best: they
+/// are designed in a window of their own, also by remote clients.
+ScreenDesign ScreensOnChannelsOf(const CProject& configuration, const CProject& project);
+
 /// Gives the project, which may be measuring, other process screens. Saves nothing.
 void ReplaceScreens(CProject& project, ScreenDesign design);

@@ -6,7 +6,6 @@
 
 #include <algorithm>
 #include <optional>
-#include <tuple>
 
 namespace {
 
@@ -26,38 +25,28 @@ QStringList NamesOfActions(const ScreenDesign& design, std::initializer_list<SWB
     return names;
 }
 
-struct ChannelShift {
-    int number;
-    int delta;
-
-    /// 0 for a removed channel.
-    int operator()(int channel) const
-    {
-        return channel < number ? channel : channel + delta < number ? 0 : channel + delta;
-    }
-
-    std::vector<int> operator()(std::vector<int> channels) const
-    {
-        for (int& channel : channels)
-            channel = (*this)(channel);
-        std::erase(channels, 0);
-        return channels;
-    }
-};
-
-void ShiftChannelLists(SWItemInfo& item, ChannelShift shift)
+std::vector<int> Renumbered(std::vector<int> channels, const ChannelRenumbering& renumber)
 {
-    item.channels = shift(item.channels);
+    for (int& channel : channels)
+        channel = renumber(channel);
+    std::erase(channels, 0);
+    return channels;
+}
+
+void RenumberLists(SWItemInfo& item, const ChannelRenumbering& renumber)
+{
+    item.channels = Renumbered(item.channels, renumber);
     for (QString& list : item.trend.screenChannels) {
         if (list.startsWith(u'\\'))
             continue;
         const std::vector<int> numbers = ParseIntList(QString(list).remove(u' '));
-        if (const std::vector<int> shifted = shift(numbers); shifted != numbers)
-            list = JoinIntRanges(shifted);
+        if (const std::vector<int> renumbered = Renumbered(numbers, renumber); renumbered != numbers)
+            list = JoinIntRanges(renumbered);
     }
     for (SWActionInfo& action : item.actions) {
         if (item.type == SWItemType::Button && action.ButtonKind() == Statistic)
-            action.names = JoinIntList(shift(ParseIntList(action.names.join(u',')))).split(u',', Qt::SkipEmptyParts);
+            action.names = JoinIntList(Renumbered(ParseIntList(action.names.join(u',')), renumber))
+                               .split(u',', Qt::SkipEmptyParts);
     }
 }
 
@@ -69,17 +58,6 @@ void RenumberTexts(SWItemInfo& item, const ChannelRenumbering& renumber)
     item.text = RewriteTokenReferences(item.text, renumber);
     for (QString& text : item.strings)
         text = RewriteTokenReferences(text, renumber);
-}
-
-/// Unless they differ in more than their channels.
-void TakeOverTexts(SWItemInfo& item, const SWItemInfo& source)
-{
-    const auto textsWithoutChannels = [](SWItemInfo any) {
-        RenumberTexts(any, [](int) { return 0; });
-        return std::pair(any.text, any.strings);
-    };
-    if (textsWithoutChannels(item) == textsWithoutChannels(source))
-        std::tie(item.text, item.strings) = std::tie(source.text, source.strings);
 }
 
 } // namespace
@@ -136,17 +114,23 @@ std::vector<int> UsedRegisters(const ScreenDesign& design)
     return numbers;
 }
 
-void ShiftScreenItemChannels(ScreenDesign& design, int number, int delta)
+void RenumberScreenItems(ScreenDesign& design, const ChannelRenumbering& renumber)
 {
-    const ChannelShift shift{number, delta};
-    std::erase_if(design.items, [shift](const SWItemInfo& item) {
-        return ShowsChannel(item) && item.channel > 0 && shift(item.channel) == 0;
+    std::erase_if(design.items, [&](const SWItemInfo& item) {
+        return ShowsChannel(item) && item.channel > 0 && renumber(item.channel) == 0;
     });
     for (SWItemInfo& item : design.items) {
-        item.channel = shift(item.channel);
-        ShiftChannelLists(item, shift);
-        RenumberTexts(item, shift);
+        item.channel = renumber(item.channel);
+        RenumberLists(item, renumber);
+        RenumberTexts(item, renumber);
     }
+}
+
+void ShiftScreenItemChannels(ScreenDesign& design, int number, int delta)
+{
+    RenumberScreenItems(design, [=](int channel) {
+        return channel < number ? channel : channel + delta < number ? 0 : channel + delta;
+    });
 }
 
 void RemoveItemsWithoutChannel(ScreenDesign& design, int channelCount)
@@ -157,23 +141,4 @@ void RemoveItemsWithoutChannel(ScreenDesign& design, int channelCount)
         if (item.channel > channelCount)
             item.channel = 0;
     }
-}
-
-ScreenDesign TakeOverScreenItems(ScreenDesign own, const ScreenDesign& source)
-{
-    if (!std::ranges::equal(own.items, source.items, {}, &SWItemInfo::type, &SWItemInfo::type))
-        return source;
-    for (std::size_t index = 0; index < own.items.size(); ++index) {
-        SWItemInfo& item = own.items[index];
-        const SWItemInfo& other = source.items[index];
-        item.channel = other.channel;
-        item.channels = other.channels;
-        TakeOverTexts(item, other);
-        item.trend.screenChannels = other.trend.screenChannels;
-        for (std::size_t place = 0; place < std::min(item.actions.size(), other.actions.size()); ++place) {
-            if (item.actions[place].ButtonKind() == Statistic && other.actions[place].ButtonKind() == Statistic)
-                item.actions[place].names = other.actions[place].names;
-        }
-    }
-    return own;
 }

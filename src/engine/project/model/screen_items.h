@@ -1,5 +1,6 @@
 #pragma once
 
+#include "engine/project/model/channels/formula_references.h"
 #include "engine/project/model/settings/screen_design.h"
 
 // What the items of a process screen refer to.
@@ -19,10 +20,8 @@ QStringList AnalogOutputNames(const ScreenDesign& design);
 /// The 1-based numbers of the math registers that the items show or set.
 std::vector<int> UsedRegisters(const ScreenDesign& design);
 
-/// Channels were inserted at this number, or with a negative delta removed there. An item that shows a removed
-/// channel is deleted.
+/// An item that shows a removed channel is deleted.
+void RenumberScreenItems(ScreenDesign& design, const ChannelRenumbering& renumber);
+/// Channels were inserted at this number, or with a negative delta removed there.
 void ShiftScreenItemChannels(ScreenDesign& design, int number, int delta);
 void RemoveItemsWithoutChannel(ScreenDesign& design, int channelCount);
-/// What a project keeps of its screens when it takes over a configuration: as many items as the source has stay, and
-/// only take its channels.
-ScreenDesign TakeOverScreenItems(ScreenDesign own, const ScreenDesign& source);

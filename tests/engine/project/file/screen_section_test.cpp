@@ -93,11 +93,9 @@ TEST(ScreenItems, StayOnTheirChannels)
     ScreenDesign design = ReadScreenItems(Section, 9);
     design.items[0].text = "$M(3)$T(2) $uc1(3) $S3F2MAX $$M(3) $PI(3)";
     design.items[0].strings = {"$A(3,1)"};
-    const ScreenDesign before = design;
     ShiftScreenItemChannels(design, 3, 2);
     EXPECT_EQ(design.items[0].text, "$M(5)$T(2) $uc1(5) $S5F2MAX $$M(3) $PI(3)");
     EXPECT_THAT(design.items[0].strings, ElementsAre("$A(5,1)"));
-    EXPECT_EQ(TakeOverScreenItems(before, design), design);
     EXPECT_THAT(design.items[1].channels, ElementsAre(2, 5));
     EXPECT_THAT(design.items[2].actions[1].names, ElementsAre("2", "5"));
     EXPECT_EQ(design.items[3].channel, 5);
