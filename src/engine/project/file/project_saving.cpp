@@ -28,6 +28,8 @@
 #include "platform/file_error.h"
 #include "platform/stop_signal.h"
 
+#include <algorithm>
+
 namespace {
 
 constexpr char LocalCopyExtension[] = ".LOC";
@@ -94,9 +96,19 @@ Destination ChooseDestination(const CProject& project, const QString& path, cons
     return Destination::OwnPath;
 }
 
+/// An old project file holds the channel events itself. Once it is replaced, they need a file of their own.
+bool KeepOldEvents(CProject& project)
+{
+    const bool hasEvents = std::ranges::any_of(project.channels, [](const Channel& c) { return !c.events.empty(); });
+    return !hasEvents || project.settings.fileVersion >= ProjectFileVersion ||
+           FileExists(GetChannelEventFileName(project)) || SaveChannelEvents(project);
+}
+
 SaveResult WriteProjectFile(CProject& project, const QString& path, const ProjectSaveOptions& options)
 {
     StepMarker() = StepFormatting;
+    if (options.targetPath.isEmpty() && !KeepOldEvents(project))
+        return SaveResult::Failed;
     ProjectSettings& settings = project.settings;
     const QUuid guid = options.identity == SaveIdentity::NewCopy ? QUuid::createUuid() : settings.guid;
     bool written = false;

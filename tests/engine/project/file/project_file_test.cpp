@@ -301,7 +301,12 @@ TEST_F(ProjectFile, ReadsTheOldestBinaryRecords)
               std::tuple(2, -5.0, 50.0, 2.0, 3, 0xEu));
     EXPECT_EQ(std::tuple(c.color, c.levels[0].colour), std::tuple(0xFF0000u, 0x0000FFu));
     EXPECT_TRUE(c.levels[0].enabled && c.levels[0].type == ALARM_TYPE_L && !c.levels[1].enabled);
-    EXPECT_EQ(opened->channels[0].events, (std::vector<ChannelEventInfo>{{100.5, "Door", 0x000080, 0, {}, {}}}));
+    const std::vector<ChannelEventInfo> door{{100.5, "Door", 0x000080, 0, {}, {}}};
+    EXPECT_EQ(opened->channels[0].events, door);
+
+    // A new file holds them no more.
+    ASSERT_EQ(Open(Saved(*opened)), ProjectOpenResult::Opened);
+    EXPECT_EQ(opened->channels[0].events, door);
 }
 
 TEST_F(ProjectFile, ReadsBinaryAlarmRecords)
