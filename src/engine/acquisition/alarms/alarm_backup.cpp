@@ -8,6 +8,7 @@
 #include "engine/acquisition/engine/zel.h"
 #include "engine/project/alarms/alarm_backup_file.h"
 #include "engine/project/alarms/current_alarms.h"
+#include "engine/project/model/channels/alarm_values.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/project_locks.h"
 #include "engine/project/saving/save_manager.h"
@@ -66,6 +67,7 @@ void RestoreAlarm(CProject& project, Channel& channel, const AlarmBackupInfo& al
                                       .wentTime = alarm.lastTime,
                                       .state = alarm.ackState,
                                       .active = alarm.active,
+                                      .limit = GetAlarmLimitValue(project, channel, alarm.level).value,
                                       .extremeValue = alarm.value,
                                       .gapFilled = alarm.gapFilled});
 
@@ -84,6 +86,13 @@ void RestoreAlarm(CProject& project, Channel& channel, const AlarmBackupInfo& al
     state.conditionStart = alarm.raiseTime;
     state.lastActiveTime = alarm.lastTime;
     state.extremeValue = alarm.value;
+    AlarmLevelFlags& flags = channel.settings.levels[alarm.level].flags;
+    if (alarm.active && alarm.ackState == AckState::Acknowledged && flags.Has(ALARM_FLAG_RETRIGGER_AFTER_ACK)) {
+        flags.Set(ALARM_FLAG_RETRIGGER_PENDING);
+        if (flags.Has(ALARM_FLAG_DELAY_AFTER_ACK))
+            flags.Set(ALARM_FLAG_ACK_DELAY_RUNNING);
+        state.conditionStart = alarm.lastTime;
+    }
     // Those that wait for the acknowledgement stay on, and no pulse is repeated.
     if (!alarm.gapFilled)
         state.outputs.fill({.phase = AlarmOutputState::Phase::Set});

@@ -150,6 +150,9 @@ void ResetAlarmStates(CProject& project)
     std::scoped_lock lock(ChannelAlarmLock());
     for (Channel& channel : project.channels) {
         ResetAlarmLevels(channel, &project);
+        // Or the first alarm of a new measurement would wait for the delay after an earlier acknowledgement.
+        for (AlarmLevelSettings& level : channel.settings.levels)
+            level.flags.Clear(RunTimeLevelFlags);
         channel.run.current = NoValue;
         channel.run.previous = NoValue;
         channel.run.previousScanValue = NoValue;

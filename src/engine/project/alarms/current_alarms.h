@@ -11,6 +11,10 @@
 class CProject;
 struct Channel;
 
+/// The bits of a level that the alarm pass and acknowledgements keep among its settings.
+inline constexpr Flags RunTimeLevelFlags{ALARM_FLAG_ACK_DELAY_RUNNING, ALARM_FLAG_ENTRY_PENDING,
+                                         ALARM_FLAG_RETRIGGER_PENDING};
+
 /// The next number of the program-wide counter.
 int TakeAlarmId();
 

@@ -9,6 +9,7 @@
 #include "engine/hooks/remote_server.h"
 #include "engine/hooks/resource_analyses.h"
 #include "engine/project/alarms/alarm_lines.h"
+#include "engine/project/alarms/current_alarms.h"
 #include "engine/project/alarms/sql_alarms.h"
 #include "engine/project/logging/catch_up.h"
 #include "engine/project/math/math_preparation.h"
@@ -46,9 +47,6 @@ namespace {
 
 constexpr double UseWaitSeconds = 10;
 constexpr double SaveWaitSeconds = 2;
-
-/// The bits of a level that the alarm pass and acknowledgements keep among its settings.
-constexpr Flags RunTimeLevelFlags{ALARM_FLAG_ACK_DELAY_RUNNING, ALARM_FLAG_ENTRY_PENDING, ALARM_FLAG_RETRIGGER_PENDING};
 
 /// Marks the take-over and keeps the threads of remote clients away from the project.
 class TakeOverScope {

@@ -298,6 +298,19 @@ TEST(AlarmAcknowledgement, IsLoggedOnceAndRetriggersAfterItsOwnDelay)
     EXPECT_EQ(history[1].startTime, Start + 2);
 }
 
+TEST(AlarmAcknowledgement, ItsOwnDelayEndsWithTheMeasurement)
+{
+    AlarmRig rig;
+    AlarmLevelSettings& level = rig.Arm(1, 0, ALARM_TYPE_H, "1");
+    level.flags.Set({ALARM_FLAG_RETRIGGER_AFTER_ACK, ALARM_FLAG_DELAY_AFTER_ACK});
+    level.ackDelayText = "600";
+    rig.Scan(0, {1});
+    UpdateAlarmState(*rig.project, rig.State().alarmId);
+    ResetAlarmStates(*rig.project); // as at the next start
+    rig.Scan(100, {1});
+    EXPECT_TRUE(rig.State().active);
+}
+
 TEST(AlarmPass, ADatabaseThatStaysAwayDoesNotFillTheMemory)
 {
     AlarmRig rig;
@@ -507,7 +520,27 @@ TEST(AlarmBackup, RestartGoesOnWithTheSameAlarms)
     EXPECT_EQ(rig.Current().size(), 2u);
     EXPECT_EQ(rig.State().ackState, AckState::Acknowledged);
     EXPECT_EQ(rig.State().extremeValue, 7);
+    EXPECT_EQ(rig.Current()[0].limit, 1);
     EXPECT_EQ(rig.Bodies().size(), lineCount);
+}
+
+TEST(AlarmBackup, AnAcknowledgedAlarmThatIsToComeAgainDoesSoAfterARestart)
+{
+    AlarmRig rig;
+    AlarmLevelSettings& level = rig.Arm(1, 0, ALARM_TYPE_H, "1", "5");
+    level.flags.Set(ALARM_FLAG_RETRIGGER_AFTER_ACK);
+    rig.Scan(0, {1});
+    rig.Scan(5, {1});
+    UpdateAlarmState(*rig.project, rig.State().alarmId);
+    SaveAlarmBackup(rig.project.get());
+    TheSaveManager().Drain();
+    ResetAlarmStates(*rig.project);
+    LoadAlarmBackup(*rig.project);
+    RestoreProjectAlarms(*rig.project);
+    rig.Scan(9, {1});
+    EXPECT_EQ(rig.State().ackState, AckState::Acknowledged);
+    rig.Scan(10, {1});
+    EXPECT_EQ(rig.State().ackState, AckState::Unacknowledged);
 }
 
 } // namespace
