@@ -161,7 +161,8 @@ void ReadOptionItems(DeviceInterfaceData& device, const DeviceBlock& block)
     if (device.serial.contains(LocalConfigKey))
         device.serial.clear();
     device.trigger = IntOr(items, CfgKey::Trigger, device.trigger) != 0;
-    if (const auto value = FindKeyValue(items, CfgKey::Suspend))
+    // A measurement can take it only between two polls, and is told by itself.
+    if (const auto value = FindKeyValue(items, CfgKey::Suspend); value && device.engineRunMark == PollState::Unused)
         device.suspendAtStart = static_cast<SuspendMode>(std::max(value->IntValue(), 0));
     if (auto value = FindKeyValue(items, CfgKey::SendOptions)) {
         Update(device.sendOptions, value->position.TakeText());

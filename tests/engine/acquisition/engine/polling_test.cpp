@@ -2,6 +2,7 @@
 
 #include "engine/acquisition/engine/device_control.h"
 #include "engine/acquisition/engine/engine_views.h"
+#include "engine/devices/config/device_config_file.h"
 #include "engine/devices/connection/device_suspension.h"
 #include "engine/project/scan/time_base.h"
 #include "support/scripted_prompts.h"
@@ -79,6 +80,25 @@ TEST_F(Polling, SuspendedDevicesAndHeldChannelsAreMarked)
     const auto blocks = StopAndDecode();
     EXPECT_THAT(StatusesOf(blocks), ElementsAre(0, 6, 0, 4));
     EXPECT_THAT(StatusesOf(blocks, 1), testing::Each(6));
+}
+
+/// The desktop of a service suspends by a message, and then stores the device table, which the service reads again.
+TEST_F(Polling, ADeviceThatIsSuspendedDuringASlowPollCanBeResumedAfterTheTableWasReadAgain)
+{
+    meter.Record().suspendSupported = true;
+    Start();
+    meter.SetPoll(Hang);
+    engine.Run(1);
+    ASSERT_TRUE(meter.Record().pollStart);
+    ASSERT_TRUE(SuspendDevice(meter.Index(), SuspendMode::Skipped, {.save = true}));
+    ASSERT_TRUE(LoadDeviceConfiguration(DeviceScope::NotInUse));
+    engine.Run(1);
+    meter.SetPoll(Deliver);
+    engine.Run(2);
+    EXPECT_FALSE(meter.Record().pollStart);
+    ASSERT_TRUE(SuspendDevice(meter.Index(), SuspendMode::Running));
+    engine.Run(1);
+    EXPECT_THAT(StatusesOf(StopAndDecode()), ElementsAre(0, 0, 6, 6, 6, 0));
 }
 
 struct ConsentingViews : EngineViews {
