@@ -67,11 +67,10 @@ bool IsPartOfMeasurement(int index)
     return IsDeviceInUse(index) || GetDevice(index).engineRunMark != PollState::Unused;
 }
 
+/// What still waits for the end of a call counts, so that it can be taken back.
 bool IsInModeAlready(const DeviceInterfaceData& device, SuspendMode mode)
 {
-    if (mode == SuspendMode::Running)
-        return device.suspendAtStart == SuspendMode::Running || device.suspend == SuspendMode::Running;
-    return device.suspendAtStart != SuspendMode::Running || device.suspend != SuspendMode::NoChange;
+    return (device.EffectiveSuspendMode() == SuspendMode::Running) == (mode == SuspendMode::Running);
 }
 
 bool SuspendLocally(int index, SuspendMode mode, const SuspendOptions& options)

@@ -88,6 +88,22 @@ TEST_F(DeviceChecks, InAMeasurementADeviceResumesOnlyAfterItsTestAndItsProjectsC
     EXPECT_TRUE(user.shown.isEmpty());
 }
 
+TEST_F(DeviceChecks, AChangeThatWaitsForTheEndOfASlowCallCanBeTakenBack)
+{
+    DeviceInterfaceData& record = device.Record();
+    device.Answer(DEV_CMD_TEST_DEVICE, DEV_STATUS_CONTINUE);
+    record.deviceInfoRead = true;
+    record.engineRunMark = PollState::Calling;
+    for (const SuspendMode applied : {SuspendMode::Running, SuspendMode::Skipped}) {
+        const SuspendMode other = applied == SuspendMode::Running ? SuspendMode::Skipped : SuspendMode::Running;
+        record.suspendAtStart = applied;
+        record.suspend = SuspendMode::NoChange;
+        EXPECT_TRUE(SuspendDevice(0, other));
+        EXPECT_TRUE(SuspendDevice(0, applied));
+        EXPECT_EQ(record.EffectiveSuspendMode(), applied);
+    }
+}
+
 TEST_F(DeviceChecks, ACompanionAsksTheService)
 {
     struct Service : RemoteClient {
