@@ -1,6 +1,7 @@
 #include "engine/acquisition/measurement/data_reduction.h"
 
 #include "common/log/log.h"
+#include "common/time/clock.h"
 #include "common/time/time_text.h"
 #include "engine/acquisition/engine/zel.h"
 #include "engine/project/model/project.h"
@@ -9,6 +10,7 @@
 #include "engine/project/recording/autofiles/auto_file_change.h"
 #include "engine/project/recording/format/block_format.h"
 #include "engine/project/recording/writing/save_data.h"
+#include "engine/project/scan/time_base.h"
 
 #include <algorithm>
 
@@ -38,6 +40,16 @@ bool IsSavingIntervalOver(const CProject& project, TimeValue time)
     return project.settings.reduction.timeBase <= time - since + IntervalTolerance || clockSetBack;
 }
 
+/// Whether a scan lies in the part after the start that is saved, or skipped, by itself. No clock that is set since,
+/// and no end of summer time, changes how long that part is.
+bool IsInFirstPart(const CProject& project, TimeValue time)
+{
+    const DataReduction& reduction = project.settings.reduction;
+    const double age = GetLocalTimeSeconds() - time;
+    return GetMeasurementSeconds(project) - age + IntervalTolerance <
+           reduction.partialAmount * SecondsPerUnit(reduction.partialUnit);
+}
+
 Decision DecideControlled(const CProject& project, TimeValue time)
 {
     const DataReduction& reduction = project.settings.reduction;
@@ -54,8 +66,7 @@ Decision DecideControlled(const CProject& project, TimeValue time)
     if (!controlled || !reduction.partialSaving)
         return decision;
 
-    const bool inFirstPart =
-        time - project.run.startTime < reduction.partialAmount * SecondsPerUnit(reduction.partialUnit);
+    const bool inFirstPart = IsInFirstPart(project, time);
     const bool savesFirstPart = reduction.partialMode == PartialSavingMode::OnlyFirstPart;
     decision.save |= savesFirstPart || !inFirstPart;
     decision.endsPart = savesFirstPart && !inFirstPart;

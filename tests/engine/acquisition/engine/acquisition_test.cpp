@@ -430,6 +430,23 @@ TEST_F(Acquisition, SavesOnlyTheFirstPart)
     EXPECT_THAT(TimesOf(Decode("Plant.dat")), ElementsAre(0, 1, 2));
 }
 
+TEST_F(Acquisition, AClockThatIsSetDoesNotChangeWhichPartIsSaved)
+{
+    for (const PartialSavingMode mode : {PartialSavingMode::OnlyFirstPart, PartialSavingMode::SkipFirstPart}) {
+        for (const double jump : {-3600, 3600}) {
+            project->settings.reduction = {
+                .type = ReductionType::Controlled, .partialSaving = true, .partialMode = mode, .partialAmount = 4};
+            Start();
+            engine.Run(mode == PartialSavingMode::OnlyFirstPart ? 1 : 5);
+            engine.clock.Set(GetLocalTimeSeconds() + jump);
+            engine.Pass();
+            engine.Run(5);
+            EXPECT_THAT(StopAndDecode(), SizeIs(mode == PartialSavingMode::OnlyFirstPart ? 4 : 7)) << jump;
+            QFile::remove(TestPath("Plant.dat"));
+        }
+    }
+}
+
 TEST_F(Acquisition, ChangesTheFileAfterItsNumberOfScansAndStopsByCount)
 {
     project->settings.autoFile = {
