@@ -54,9 +54,13 @@ public:
     std::vector<AlarmListInfo> rows;
 
 private:
-    using Level = std::tuple<int, int, QUuid>;
+    using Level = std::tuple<int, int, QUuid, int>;
 
-    static Level LevelOf(const AlarmListInfo& row) { return {row.channelNumber, row.level, row.projectGuid}; }
+    /// A project that was copied to another computer has the same GUID there.
+    static Level LevelOf(const AlarmListInfo& row)
+    {
+        return {row.channelNumber, row.level, row.projectGuid, row.connection};
+    }
 
     bool m_merges;
     std::map<Level, std::size_t> m_places;

@@ -186,6 +186,19 @@ TEST_F(OnlineAlarmRows, ServersAlarmsSortInAndAnUnreachableServerIsReported)
     EXPECT_THAT(States(ALARM_DISPLAY_ACTIVE), ElementsAre("1 Active+Ack", "2 Inactive+Ack"));
 }
 
+TEST_F(OnlineAlarmRows, AlarmsOfAProjectThatWasCopiedToOtherComputersStayApart)
+{
+    AlarmMessageInfo record = Rows(ALARM_DISPLAY_ACTIVE).front();
+    record.active = false;
+    record.raiseTime += 1;
+    const std::vector<ServerAlarmList> servers = {{0, "Hall", {record}}, {1, "Yard", {record}}};
+    for (const AlarmDisplayMode display : {ALARM_DISPLAY_ACTIVE, ALARM_DISPLAY_CHANNELS}) {
+        const auto rows = BuildAlarmRows(servers, display, AlarmSortMode::UrgentFirst);
+        EXPECT_EQ(std::ranges::count(rows, AlarmStateRank::Active, &AlarmListInfo::State), 1);
+        EXPECT_EQ(std::ranges::count(rows, record.channelNumber, &AlarmListInfo::channelNumber), 3);
+    }
+}
+
 TEST_F(OnlineAlarmRows, AServerInAnotherTimeZoneGetsItsAcknowledgements)
 {
     Server server;
