@@ -12,6 +12,7 @@
 #include "engine/project/model/project.h"
 #include "engine/project/model/project_locks.h"
 #include "engine/project/model/state/auto_file_state.h"
+#include "engine/project/recording/reading/clock_set_back.h"
 #include "engine/project/recording/reading/data_file_state.h"
 #include "features/trend/paint/interaction/graph_cursors.h"
 #include "features/trend/paint/state/data_sources.h"
@@ -51,11 +52,15 @@ QString ShownFile(const GraphState& state)
 /// Indexes into the project's list of automatic files.
 std::vector<int> AutoFilesTouched(const CProject& project, TimeRange range)
 {
-    const std::scoped_lock lock(AutoFileListLock());
+    const auto overlaps = [range](TimeRange times, double margin) {
+        return times.first - margin <= range.last && times.last + margin >= range.first;
+    };
+    const std::vector<AFInfo> files = CopyAutoFileList(project);
     std::vector<int> touched;
-    for (int index = 0; index < std::ssize(project.autoFiles.list); ++index) {
-        const AFInfo& file = project.autoFiles.list[index];
-        if (file.firstTime <= range.last && file.lastTime >= range.first)
+    for (int index = 0; index < std::ssize(files); ++index) {
+        const TimeRange ends{files[index].firstTime, files[index].lastTime};
+        if (overlaps(ends, 0) ||
+            (overlaps(ends, RepeatedSeconds) && overlaps(WidenBySetBacks(project, files[index].path, ends), 0)))
             touched.push_back(index);
     }
     return touched;
