@@ -136,20 +136,28 @@ bool RunTimeMeasurement(CProject& project, const QString& path, TimeRange range)
         ServiceMessage(text::RecordedFileGone);
         return false;
     }
-    if (range.first == 0 && range.last == 0)
-        range = reader.Range();
+    const bool isWhole = range.first == 0 && range.last == 0;
+    if (isWhole)
+        range = {0, TimeValueLimit};
 
     const std::vector<Timer> timers = PrepareTimers(project, *measurements);
     const auto isStopped = [](const Timer& timer) { return timer.measurement->state == TMState::Stopped; };
     RecordedPass pass(project, reader, range, text::Analyzing);
+    TimeValue lastScan = 0;
     while (!std::ranges::all_of(timers, isStopped) && pass.Next()) {
-        for (const Timer& timer : timers)
+        // The end of summer time sets the clock back, and the start of the timers that run with it.
+        const bool setBack = reader.Time() < lastScan;
+        for (const Timer& timer : timers) {
+            if (setBack && !isStopped(timer))
+                timer.measurement->startTime -= lastScan - reader.Time() + project.settings.interval.seconds;
             timer.Watch(reader);
+        }
+        lastScan = reader.Time();
     }
     // A timer that still runs counts as far as the data were looked at.
     for (const Timer& timer : timers) {
         if (!isStopped(timer))
-            timer.measurement->stopTime = pass.IsCancelled() ? reader.Time() : range.last;
+            timer.measurement->stopTime = isWhole || pass.IsCancelled() ? lastScan : range.last;
     }
     project.statistics.timeMeasurements = std::move(*measurements);
     return true;

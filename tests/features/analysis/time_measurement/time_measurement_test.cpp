@@ -49,6 +49,19 @@ TEST_F(TimeMeasurement, TimersRunFromTheirStartToTheirStopCondition)
     EXPECT_FALSE(MeasuredDuration(project->statistics.timeMeasurements[0]));
 }
 
+TEST_F(TimeMeasurement, ATimerRunsOnOverTheEndOfSummerTime)
+{
+    Prepare();
+    for (int n = 0; n < 1200; ++n)
+        Scan(Start + (n < 600 ? n : n - 3600), {{0, n >= 100 && n < 1100 ? 1.0f : 0.0f}, {}, {}});
+    Flush();
+    const QString path = TestPath("a.tmf");
+    WriteTestFile(path, "V1.0\r\n2\r\n1,X1,0,1,X1,1,1,,0,0\r\n1,X1,0,1,X1,5,0,,0,0\r\n");
+    const ScriptedPrompts user;
+    ASSERT_TRUE(RunTimeMeasurement(*project, path));
+    EXPECT_THAT(TimeMeasurementResultLines(*project), testing::ElementsAre("01: 0h16m40s ", "02: 0h18m19s "));
+}
+
 TEST_F(TimeMeasurement, ShortAndDamagedFilesAreCompleted)
 {
     const QString path = TestPath("a.tmf");
