@@ -90,6 +90,22 @@ TEST(SharedDialogs, PortChangeIsStoredMappedAndAudited)
     EXPECT_EQ(TheAuditTrail().RecentRecords().back().texts.text, "COM1: 9600,None,8,2,None (9600,None,8,1,None)");
 }
 
+TEST(SharedDialogs, APortThatAMeasurementHasTakenMeanwhileKeepsItsSettings)
+{
+    DeviceInterfaceData& device = GetDevice(AddTestDevice(1));
+    device.interfaceType = InterfaceType::COMPORT;
+    device.address = 1;
+    DialogDriver user;
+    user.OnDialog([&device](QWidget& dialog) {
+            Choose(dialog, ComDialog::IdStopBits, "2");
+            device.inUse = true;
+            Click(dialog, IdOk);
+        })
+        .OnMessage("used for data acquisition");
+    ConfigureComPort(0);
+    EXPECT_EQ(FindComPort(1)->Settings().stopBits, StopBits::One);
+}
+
 TEST(SharedDialogs, ASecondCancelHitsTheRightDownload)
 {
     const int device = AddTestDevice(1);

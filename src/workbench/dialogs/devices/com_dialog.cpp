@@ -147,6 +147,9 @@ void ConfigureComPort(std::optional<int> portIndex)
     dialog.readOnly = inUse;
     if (dialog.DoModal() != IdOk)
         return;
+    // A script, a schedule or a client may have started a measurement meanwhile.
+    if (!inUse && IsPortInUse(number))
+        return ServiceMessage(text::InterfaceUsedForAcquisition);
 
     if (const QString path = dialog.devicePath.trimmed(); path != formerPath) {
         platform::SetSerialDevicePath(number, path);
