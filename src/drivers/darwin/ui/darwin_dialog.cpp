@@ -275,7 +275,7 @@ void DarwinDialog::Reconstruct()
 {
     constexpr int Attempts = 4;
     constexpr double AttemptPause = 5;
-    if (!CheckDeviceCommunication(index, TestReport::OnFailure))
+    if (!IsStillFree(index) || !CheckDeviceCommunication(index, TestReport::OnFailure))
         return;
     // Before the message, which would be greyed with it.
     setEnabled(false);

@@ -1,6 +1,7 @@
 #include "drivers/kit/ui/device_dialog.h"
 
 #include "common/format.h"
+#include "common/log/service_message.h"
 #include "common/numbers/number_text.h"
 #include "drivers/kit/ui/texts.h"
 #include "engine/devices/commands/command_processor.h"
@@ -176,6 +177,14 @@ void DeviceDialog::OnCancel()
 {
     SetDeviceInterfaceSettings(index, m_oldInterface);
     XDialog::OnCancel();
+}
+
+bool IsStillFree(int deviceIndex)
+{
+    const bool isFree = !IsDeviceInUse(deviceIndex);
+    if (!isFree)
+        ServiceMessageText("A measurement has started with this device.");
+    return isFree;
 }
 
 DialogDeviceSamplingSettings::DialogDeviceSamplingSettings(DeviceCommonSettings& settings, int deviceIndex)

@@ -65,6 +65,10 @@ private:
     DeviceCommonSettings m_sampling;
 };
 
+/// False, after a message, when a measurement has taken the device since its dialog was opened. For what would disturb
+/// it: a dialog keeps no script and no client from starting one.
+bool IsStillFree(int deviceIndex);
+
 /// How one device is sampled. Changes the settings on OK.
 class DialogDeviceSamplingSettings : public XDialog {
 public:

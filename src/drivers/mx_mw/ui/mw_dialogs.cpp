@@ -137,7 +137,7 @@ void DialogMWDevice::AutoDetect()
 
 void DialogMWDevice::Reconstruct()
 {
-    if (!SaveFields())
+    if (!IsStillFree(index) || !SaveFields())
         return;
     PrepareTest();
     const RecorderReply reply = [this] {
@@ -236,7 +236,7 @@ void DialogMWCard::ShowStatus()
 
 void DialogMWCard::FormatCard()
 {
-    if (AskQuestion(text::ZelkMessage, text::CardWillBeErased) != REQ_CONFIRMED)
+    if (AskQuestion(text::ZelkMessage, text::CardWillBeErased) != REQ_CONFIRMED || !IsStillFree(m_index))
         return;
     const bool done = [this] {
         const WaitCursor waitCursor;

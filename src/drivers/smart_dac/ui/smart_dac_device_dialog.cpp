@@ -129,7 +129,7 @@ void DialogSmartDacDevice::AutoDetect()
 
 void DialogSmartDacDevice::Reconstruct()
 {
-    if (!SaveFields())
+    if (!IsStillFree(index) || !SaveFields())
         return;
     PrepareTest();
     if (!CheckDeviceCommunication(index, TestReport::OnFailure))

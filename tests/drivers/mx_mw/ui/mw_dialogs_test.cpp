@@ -86,6 +86,25 @@ TEST_F(MW100Dialogs, AutoDetectFitsTheDeviceToItsUnit)
     EXPECT_EQ(AuditLines(AuditAction::DeviceBackupModeChanged).size(), 1);
 }
 
+TEST_F(MW100Dialogs, AMeasurementThatHasStartedMeanwhileIsNotDisturbed)
+{
+    prompts.answers = {REQ_CONFIRMED};
+    user.OnDialog([this](QWidget& dialog) {
+        user.OnDialog([this](QWidget& card) {
+            GetDevice(index).inUse = true;
+            Click(card, DialogMWCard::IdFormat);
+            Click(card, IdCancel);
+        });
+        Click(dialog, Device::IdMemoryCard);
+        Click(dialog, Device::IdReconstruct);
+        GetDevice(index).inUse = false;
+        Click(dialog, IdCancel);
+    });
+    EXPECT_FALSE(EditDeviceSettings(index));
+    const QString started = "A measurement has started with this device.";
+    EXPECT_THAT(prompts.shown, ElementsAre("This will delete all data on memory card!!!", started, started));
+}
+
 TEST_F(MW100Dialogs, ASlowModuleLimitsTheFirstRate)
 {
     Settings().firstRate = 9;

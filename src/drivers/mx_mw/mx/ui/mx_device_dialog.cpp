@@ -72,6 +72,8 @@ void DialogMXConfig::AutoDetect()
 
 void DialogMXConfig::Reconstruct()
 {
+    if (!IsStillFree(index))
+        return;
     const WaitCursor waitCursor;
     const OpenedDevice opened(index);
     if (!opened)
