@@ -6,8 +6,10 @@
 #include "app/core/main_window.h"
 #include "app/service/service_status.h"
 #include "common/strings/identifiers.h"
+#include "drivers/kit/management/device_editing.h"
 #include "engine/acquisition/manager/manager_commands.h"
 #include "engine/audit/audit_reader.h"
+#include "engine/devices/connection/device_suspension.h"
 #include "engine/devices/table/device_table.h"
 #include "engine/hooks/remote_client.h"
 #include "engine/hooks/remote_commands.h"
@@ -827,6 +829,28 @@ TEST_F(RemoteLink, TheCompanionLoadsStartsAndWatchesAProjectOfTheService)
         return file.blocks.size() > blocks + 20 && (file.blocks.back().values.front()->status & 0xF) == 0;
     }));
     EXPECT_EQ(service->Terminate(), 0);
+}
+
+TEST_F(RemoteLink, ADeviceThatIsOnlySuspendedInTheServicesMeasurementStaysInTheTableAndCanBeResumed)
+{
+    MakeServer();
+    QByteArray devices = ReadTestFile(server->Path("program.cfg"));
+    ASSERT_TRUE(devices.contains("SUSPEND:\r\n0"));
+    WriteTestFile(server->Path("program.cfg"), devices.replace("SUSPEND:\r\n0", "SUSPEND:\r\n2"));
+    StartService();
+    StartDesktop(server->keyFile);
+    ASSERT_TRUE(Soon([] { return Connected<RemoteClient>().IsCompanionConnected(); }));
+    SyncDeviceStatusFromService();
+    EXPECT_FALSE(IsDeviceInUse(0));
+    EXPECT_GT(FirstRemovableDevice(), 0);
+
+    const ScriptedPrompts user;
+    EXPECT_TRUE(SuspendDevice(0, SuspendMode::Running, {.save = true})) << qPrintable(user.shown.join('\n'));
+    EXPECT_TRUE(Soon([] { return SyncDeviceStatusFromService(), GetDevice(0).lastStatus == DEV_STATUS_CONTINUE; }));
+    EXPECT_EQ(service->Terminate(), 0);
+    const std::vector<DecodedBlock> blocks = server->Recorded().blocks;
+    EXPECT_EQ(blocks.front().values.front()->status & 0xF, 6);
+    EXPECT_EQ(blocks.back().values.front()->status & 0xF, 0);
 }
 
 TEST_F(RemoteLink, AChannelThatTheCompanionInsertsMovesTheOthersOnceInTheLayouts)

@@ -228,7 +228,7 @@ void SyncDeviceStatusFromService()
         const ServiceDeviceStatus& state = states[index];
         DeviceInterfaceData& device = GetDevice(index);
         device.serviceStatus = state.status;
-        device.inUseSecondary = state.status != 0;
+        device.inUseSecondary = state.status == ServiceDeviceStatus::Measuring;
         if (!isRunning)
             continue;
         device.suspendAtStart = static_cast<SuspendMode>(state.suspendMode);

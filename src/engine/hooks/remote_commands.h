@@ -18,7 +18,10 @@ enum class ServerLock {
 };
 
 struct ServiceDeviceStatus {
-    int status = 0;           ///< not 0 while the service measures with it
+    static constexpr int Measuring = 1;
+    static constexpr int Held = 2; ///< suspended, but known to a running project by its place in the table
+
+    int status = 0;
     int suspendMode = 0;      ///< a `SuspendMode`
     int lastStatus = 0;       ///< a `DeviceStatus`
     bool downloading = false; ///< an automatic download is in progress

@@ -25,6 +25,7 @@
 #include "engine/devices/table/device_type_rules.h"
 #include "engine/devices/texts.h"
 #include "engine/hooks/remote_client.h"
+#include "engine/hooks/remote_commands.h"
 #include "engine/project/model/interfaces/measurement_control.h"
 #include "engine/project/model/open_projects.h"
 #include "engine/project/model/project.h"
@@ -319,7 +320,7 @@ void CopyDevice(int source)
 int FirstRemovableDevice()
 {
     int first = DeviceCount();
-    while (first > 0 && !IsDeviceInUse(first - 1))
+    while (first > 0 && !IsDeviceInUse(first - 1) && GetDevice(first - 1).serviceStatus != ServiceDeviceStatus::Held)
         --first;
     // A running project also holds the indexes of its suspended devices.
     for (const auto& project : Connected<MeasurementControl>().RunningProjects()) {

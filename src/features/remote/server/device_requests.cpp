@@ -11,6 +11,7 @@
 #include "engine/devices/connection/device_suspension.h"
 #include "engine/devices/table/device_table.h"
 #include "engine/hooks/automatic_actions.h"
+#include "engine/hooks/remote_commands.h"
 #include "engine/hooks/remote_targets.h"
 #include "features/alarms/actions/device_command_queue.h"
 #include "features/remote/server/connection_thread.h"
@@ -21,14 +22,18 @@ namespace {
 
 constexpr std::size_t MostHeldSuspensions = 10'000;
 
-QByteArray DescribeDevice(const DeviceInterfaceData& device, bool withNames)
+QByteArray DescribeDevice(int index, bool withNames)
 {
+    const DeviceInterfaceData& device = GetDevice(index);
+    const int use = device.inUse                     ? ServiceDeviceStatus::Measuring
+                    : index < FirstRemovableDevice() ? ServiceDeviceStatus::Held
+                                                     : 0;
     const QStringList names = withNames ? device.channelNames : QStringList();
     return FormatStored("%d,%d,%d,%d,%d,%d,%d,%d,%d,%d,%d,%d,0,0,0,0,0\n%s\n%s\n%s", device.type, device.specifier,
-                        device.active, device.channels, static_cast<int>(names.size()), device.trigger,
-                        device.inUse.load(), device.EffectiveSuspendMode(), device.lastStatus.load(),
-                        device.gapActive.load(), device.gapCount.load(), device.downloadProgress.load(), device.comment,
-                        device.serial, JoinLines(names));
+                        device.active, device.channels, static_cast<int>(names.size()), device.trigger, use,
+                        device.EffectiveSuspendMode(), device.lastStatus.load(), device.gapActive.load(),
+                        device.gapCount.load(), device.downloadProgress.load(), device.comment, device.serial,
+                        JoinLines(names));
 }
 
 void OnGetDevices(ZServRequest& request)
@@ -38,7 +43,7 @@ void OnGetDevices(ZServRequest& request)
     const int count = all ? DeviceCount() : 1;
     QByteArray text = FormatBytes("DEVICES:\n%d\n", count);
     for (int index = first; index < first + count; ++index) {
-        if (!request.AppendIfFits(text, DescribeDevice(GetDevice(index), (request.header.p5 & 1) == 0)))
+        if (!request.AppendIfFits(text, DescribeDevice(index, (request.header.p5 & 1) == 0)))
             break;
     }
     request.ReplyCapped(text);
