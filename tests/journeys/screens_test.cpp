@@ -314,6 +314,13 @@ TEST_F(ScreensJourney, ItemsAreMovedResizedReorderedAndTakenBack)
     EXPECT_TRUE(Connected<DockingBars>().IsScreenEditorOpen());
     EXPECT_EQ(project.settings.screens, old);
     project.files.path = path;
+
+    // So does the way to a server that is out of reach.
+    project.settings.origin = ProjectOrigin::RemoteView;
+    RunCommand(Cmd::EditorSave);
+    project.settings.origin = ProjectOrigin::Local;
+    EXPECT_EQ(prompts.shown.last(), "Operation failed!");
+    ASSERT_TRUE(Connected<DockingBars>().IsScreenEditorOpen());
     RunCommand(Cmd::EditorSave);
 
     std::vector<QRect> rects;

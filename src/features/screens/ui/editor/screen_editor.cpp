@@ -42,15 +42,22 @@ bool HasSizeOfContent(const SWItemInfo& item)
            (item.type == SWItemType::Bitmap && (item.width == 0 || item.height == 0));
 }
 
-void AnnounceSavedScreens(const CProject& project)
+/// A view's own file ends with the view. False after a message.
+bool StoreScreens(CProject& project)
 {
-    if (project.IsRemoteView()) {
-        Connected<RemoteClient>().ZClientSendMessage(
-            project.remote.serverConnection, ZSERV_MSG_RELOAD_PROJECT,
-            {.projectGuid = project.settings.serverGuid, .text = ReadFileToBuffer(project.files.path.Get())});
-    } else if (HasConnectedClients(project)) {
-        Connected<RemoteServer>().ZServNotifyProjectClients(project, ZCLIENT_MSG_CLOSE_PROJECT);
+    if (!::SaveConfiguration(project))
+        return false;
+    if (!project.IsRemoteView()) {
+        if (HasConnectedClients(project))
+            Connected<RemoteServer>().ZServNotifyProjectClients(project, ZCLIENT_MSG_CLOSE_PROJECT);
+        return true;
     }
+    const bool taken = Connected<RemoteClient>().ZClientSendMessage(
+        project.remote.serverConnection, ZSERV_MSG_RELOAD_PROJECT,
+        {.projectGuid = project.settings.serverGuid, .text = ReadFileToBuffer(project.files.path.Get())});
+    if (!taken)
+        ServiceMessage(text::OperationFailed);
+    return taken;
 }
 
 } // namespace
@@ -141,9 +148,8 @@ void ScreenEditor::SaveConfiguration()
     }
     const ScreenDesign before = project->settings.screens;
     ReplaceScreens(*project, std::move(design));
-    if (!::SaveConfiguration(*project))
+    if (!StoreScreens(*project))
         return ReplaceScreens(*project, before);
-    AnnounceSavedScreens(*project);
 
     const bool belongsInBar = m_pages.HasPage(*project) || project->IsMeasuring() ||
                               Settings()->processMonitor.opening == ProcessMonitorOpening::WithProject;
