@@ -122,12 +122,19 @@ void OnMathPlaceholders(ConfigSession& session)
 void OnGetDeviceSettings(ConfigSession& session)
 {
     using Dialog = DialogTagManagement;
-    Dialog dialog(session.editProject->settings.tagManagement);
+    TagManagement& settings = session.editProject->settings.tagManagement;
+    const auto choices = [&settings] {
+        return std::tuple(settings.targetColumn, settings.updateAutomatically, settings.useLockedSetups);
+    };
+    const auto former = choices();
+    Dialog dialog(settings);
     int action = dialog.DoModal();
     for (; action == Dialog::ReceiveAll || action == Dialog::ReceiveSelected; action = dialog.DoModal())
         ReceiveDeviceTags(session, action == Dialog::ReceiveAll ? ChannelScope::All : ChannelScope::Marked);
     if (action == Dialog::SetAll || action == Dialog::SetSelected)
         TakeDeviceTags(session, action == Dialog::SetAll ? ChannelScope::All : ChannelScope::Marked);
+    if (choices() != former)
+        session.SetModified();
 }
 
 void OnExportChannelTable(ConfigSession& session)

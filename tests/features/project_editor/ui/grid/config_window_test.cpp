@@ -8,6 +8,7 @@
 #include "features/project_editor/ui/grid/dialogs/channel_options_dialog.h"
 #include "features/project_editor/ui/grid/dialogs/channel_output_dialog.h"
 #include "features/project_editor/ui/grid/dialogs/marker_dialog.h"
+#include "features/project_editor/ui/grid/dialogs/tag_management_dialog.h"
 #include "support/scripted_prompts.h"
 #include "support/test_engine.h"
 #include "support/test_project.h"
@@ -323,6 +324,21 @@ TEST_F(ConfigWindow, ACancelledGroupManagerLeavesNothing)
     TheCommandRegistry().Execute(ConfigCmd::GroupManager);
     EXPECT_FALSE(session->editProject->settings.groups);
     EXPECT_FALSE(project->edit.configModified);
+}
+
+TEST_F(ConfigWindow, AskingWhereDeviceTagsGoCountsAsAChangeOnlyWithAnotherAnswer)
+{
+    Open();
+    DialogDriver user;
+    user.OnDialog([](QWidget& dialog) { Click(dialog, IdOk); });
+    OnGetDeviceSettings(*session);
+    EXPECT_FALSE(project->edit.configModified);
+    user.OnDialog([](QWidget& dialog) {
+        Click(dialog, DialogTagManagement::IdUpdateAutomatically);
+        Click(dialog, IdOk);
+    });
+    OnGetDeviceSettings(*session);
+    EXPECT_TRUE(project->edit.configModified);
 }
 
 TEST_F(ConfigWindow, SurvivesBeingClosedUnderAnOpenDialog)
