@@ -4,6 +4,7 @@
 #include "common/system/gui_call.h"
 #include "common/time/clock.h"
 #include "engine/project/alarms/sql_alarms.h"
+#include "engine/project/model/channels/channel_renumbering.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/project_locks.h"
 #include "engine/settings/messages/messages.h"
@@ -136,9 +137,10 @@ std::unique_ptr<SqlLogger::DueRows> SqlLogger::TakeDueRows(CProject& project, Sq
         return nullptr;
     const bool checksTables = project.run.serviceJobs.Take(ServiceJob::StartSqlLogging);
     std::vector<SQLAlarmInfo> alarms = TakeSqlAlarmRecords(project);
+    std::vector<int> ids = alarms.empty() ? std::vector<int>() : ChannelIds(project);
     const bool withDescriptions = checksTables || !alarms.empty();
     return std::make_unique<DueRows>(checksTables, TakeDueMeans(project, LoggingService::Sql), std::move(alarms),
-                                     SqlTables(project, connection, withDescriptions));
+                                     std::move(ids), SqlTables(project, connection, withDescriptions));
 }
 
 void SqlLogger::DueRows::Write(bool afterOutage)
@@ -163,7 +165,12 @@ void SqlLogger::WriteDueRows(CProject& project, SqlConnection& connection, const
     due->Write(wasAway);
     if (due->checksTables && !connection.IsOpen() && !connection.HasStalled())
         project.run.serviceJobs.Set(ServiceJob::StartSqlLogging);
-    ReturnSqlAlarmRecords(project, std::move(due->alarms));
+    if (due->alarms.empty())
+        return;
+    // Only that thread may look at the channels, which may have got other numbers meanwhile.
+    const auto giveBack = [&] { ReturnSqlAlarmRecords(project, std::move(due->alarms), due->channelIds); };
+    if (!CallOnGuiThread(stop, giveBack))
+        ReturnSqlAlarmRecords(project, std::move(due->alarms));
 }
 
 void SqlLogger::KeepLastRows(CProject& project)

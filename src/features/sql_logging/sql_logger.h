@@ -24,6 +24,7 @@ private:
         bool checksTables = false;
         std::optional<MeanRow> row = {};
         std::vector<SQLAlarmInfo> alarms = {};
+        std::vector<int> channelIds = {}; ///< that the alarms' channels had then, by position
         SqlTables tables;
 
         /// Leaves those alarms that did not get through.

@@ -412,6 +412,28 @@ TEST_F(ThirdDialect, AnOutageInWhichTheClockIsSetBackIsFilledToo)
         EXPECT_FALSE(statements.filter(time).isEmpty()) << time;
 }
 
+TEST_F(ThirdDialect, AnAlarmThatDoesNotGetThroughKeepsItsChannelWhenAnotherIsInsertedMeanwhile)
+{
+    project->channels[0].settings.tag = "Oven";
+    Start();
+    Run(logger, 15);
+    RaiseAlarm(6);
+    onStatement = [this] {
+        if (statements.last() == "SELECT 1;") {
+            rejected = "SELECT 1;"; // The connection has dropped.
+        } else if (statements.last().contains("alarmid")) {
+            rejected = statements.last();
+            ASSERT_TRUE(InsertMathChannelAtTop());
+        }
+    };
+    logger.RunPass();
+    onStatement = {};
+    rejected.clear();
+    const std::vector<SQLAlarmInfo> waiting = TakeSqlAlarmRecords(*project);
+    ASSERT_EQ(waiting.size(), 1U);
+    EXPECT_EQ(waiting[0].channelNumber, 2);
+}
+
 TEST_F(ThirdDialect, WhatIsMeasuredWhileItsSilenceHoldsUpTheLoggingFollowsForAllProjects)
 {
     const auto other = engine.MakeProject(meter.Index(), "Other");

@@ -89,6 +89,19 @@ void DropOldestRecords(const CProject& project, ProjectAlarms& alarms)
                         project.files.path.Get()));
 }
 
+/// Those of removed channels go.
+void FollowTheirChannels(std::vector<SQLAlarmInfo>& records, const CProject& project, const std::vector<int>& formerIds)
+{
+    const bool mayMove = !records.empty() && !formerIds.empty();
+    const auto renumber = mayMove ? FollowChannels(formerIds, project) : std::nullopt;
+    if (!renumber)
+        return;
+    std::erase_if(records, [&](SQLAlarmInfo& record) {
+        record.channelNumber = (*renumber)(record.channelNumber);
+        return record.channelNumber == 0;
+    });
+}
+
 } // namespace
 
 void AddSqlAlarmRecord(CProject& project, const Channel& channel, int level, const SqlAlarmUpdate& update)
@@ -120,8 +133,9 @@ std::vector<SQLAlarmInfo> TakeSqlAlarmRecords(CProject& project)
     return std::exchange(project.alarms.sqlRecords, {});
 }
 
-void ReturnSqlAlarmRecords(CProject& project, std::vector<SQLAlarmInfo> records)
+void ReturnSqlAlarmRecords(CProject& project, std::vector<SQLAlarmInfo> records, const std::vector<int>& formerIds)
 {
+    FollowTheirChannels(records, project, formerIds);
     if (records.empty())
         return;
     std::scoped_lock lock(SqlAlarmLock());
@@ -133,13 +147,6 @@ void ReturnSqlAlarmRecords(CProject& project, std::vector<SQLAlarmInfo> records)
 void RenumberSqlAlarmRecords(CProject& project, const std::vector<int>& formerIds)
 {
     std::scoped_lock lock(SqlAlarmLock());
-    std::vector<SQLAlarmInfo>& records = project.alarms.sqlRecords;
-    const auto renumber = records.empty() ? std::nullopt : FollowChannels(formerIds, project);
-    if (!renumber)
-        return;
-    std::erase_if(records, [&](SQLAlarmInfo& record) {
-        record.channelNumber = (*renumber)(record.channelNumber);
-        return record.channelNumber == 0;
-    });
+    FollowTheirChannels(project.alarms.sqlRecords, project, formerIds);
     IndexRecords(project.alarms);
 }

@@ -27,7 +27,9 @@ void AddSqlAlarmRecord(CProject& project, const Channel& channel, int level, con
 
 /// Empties the list; oldest first.
 std::vector<SQLAlarmInfo> TakeSqlAlarmRecords(CProject& project);
-/// Puts those back that did not get through.
-void ReturnSqlAlarmRecords(CProject& project, std::vector<SQLAlarmInfo> records);
+/// Puts those back that did not get through. They follow their channels, whose unique ids when they were taken are
+/// given by position.
+void ReturnSqlAlarmRecords(CProject& project, std::vector<SQLAlarmInfo> records,
+                           const std::vector<int>& formerIds = {});
 /// Has the records follow their channels, whose former unique ids are given by position. Those of removed channels go.
 void RenumberSqlAlarmRecords(CProject& project, const std::vector<int>& formerIds);
