@@ -25,5 +25,6 @@ private:
     static Label MakeLabel(QString input, const QString& tag, const QString& comment);
 
     std::vector<Label> m_labels;
+    std::vector<QString> m_comments;
     QHash<Label, std::vector<int>> m_numbers; ///< ascending; filled once some alarm needs it
 };
