@@ -121,6 +121,24 @@ protected:
         ASSERT_TRUE(SaveConfiguration(*project));
     }
 
+    static void Move(const char* from, const char* to) { ASSERT_TRUE(QDir().rename(TestPath(from), TestPath(to))); }
+
+    /// "first" and "second" each have a second copy from when the second channel still read another input.
+    void StartWithOldCopiesOnTwoDrives()
+    {
+        QDir().mkpath(TestPath("copy"));
+        project->settings.secondCopy = {true, TestPath("copy")};
+        ASSERT_TRUE(SaveConfiguration(*project));
+        Record(20);
+        Move("copy", "first");
+        QDir().mkpath(TestPath("second"));
+        for (const char* file : {"/Plant.pro", "/Plant.dat"})
+            ASSERT_TRUE(QFile::copy(TestPath("first") + file, TestPath("second") + file));
+        ASSERT_TRUE(DeleteAllData(*project));
+        ASSERT_TRUE(Edit([](ConfigSession& session) { session.Channels()[1].settings.inputName = "1"; }));
+        Start();
+    }
+
     void ChangeAFormula()
     {
         ASSERT_TRUE(Edit([](ConfigSession& session) { session.mathModified = true; }));
@@ -735,32 +753,31 @@ TEST_F(ChangedRecording, AnOldSecondCopyThatItsDriveBringsDuringTheRecordingDoes
 
 TEST_F(ChangedRecording, TwoDrivesThatTakeTurnsForTheSecondCopyMayBothBringAnOldOne)
 {
-    const auto move = [](const char* from, const char* to) {
-        ASSERT_TRUE(QDir().rename(TestPath(from), TestPath(to)));
-    };
-    QDir().mkpath(TestPath("copy"));
-    project->settings.secondCopy = {true, TestPath("copy")};
-    ASSERT_TRUE(SaveConfiguration(*project));
-    Record(20);
-    move("copy", "first");
-    QDir().mkpath(TestPath("second"));
-    for (const char* file : {"/Plant.pro", "/Plant.dat"})
-        ASSERT_TRUE(QFile::copy(TestPath("first") + file, TestPath("second") + file));
-    ASSERT_TRUE(DeleteAllData(*project));
-    ASSERT_TRUE(Edit([](ConfigSession& session) { session.Channels()[1].settings.inputName = "1"; }));
-    Start();
+    StartWithOldCopiesOnTwoDrives();
     for (const char* drive : {"first", "second", "first"}) {
         SCOPED_TRACE(drive);
         Scan(11);
         Flush();
-        move(drive, "copy");
+        Move(drive, "copy");
         Scan(20);
         Flush();
         EXPECT_THAT(ReadBack(*Open(TestPath("copy/Plant.pro")), 2), Each(1));
         EXPECT_EQ(QDir(TestPath("copy")).entryList({"Plant.old*.pro"}).size(), 1);
-        move("copy", drive);
+        Move("copy", drive);
         const QString data = TestPath(drive) + "/Plant.dat";
         ASSERT_TRUE(QFile::resize(data, QFileInfo(data).size() - 3)); // was pulled out too early
+    }
+}
+
+TEST_F(ChangedRecording, DrivesThatAreExchangedBetweenTwoBlocksMayBothBringAnOldSecondCopy)
+{
+    StartWithOldCopiesOnTwoDrives();
+    for (const char* drive : {"first", "second"}) {
+        Move(drive, "copy");
+        Scan(20);
+        Flush();
+        EXPECT_THAT(ReadBack(*Open(TestPath("copy/Plant.pro")), 2), Each(1)) << drive;
+        Move("copy", drive);
     }
 }
 

@@ -164,13 +164,13 @@ void GiveUpFormerSecondCopy(const CProject& project)
         TheSaveManager().GiveUpSecondCopy(project);
 }
 
-bool KeepOldSecondCopyApart(const CProject& project, bool inUse)
+std::optional<QString> KeepOldSecondCopyApart(const CProject& project, bool inUse)
 {
     const QString copy = GetAdditionalSaveName(project);
     const QString home = project.settings.home.path;
     if (project.IsRemoteView() || !SavesSecondCopy(project) || (!home.isEmpty() && IsSamePath(copy, home)) ||
         IsRecordedElsewhere(copy))
-        return false;
+        return std::nullopt;
     const auto recorded = ReadStoredSetup(copy);
     const bool sameInputs = !recorded || CanGoOnIn(*recorded, project, true);
     const bool sameChannels = !recorded || CanGoOnIn(*recorded, project, false);
@@ -183,28 +183,29 @@ bool KeepOldSecondCopyApart(const CProject& project, bool inUse)
     const ProjectFiles& files = project.files;
     const QString latest = MakeCompanionFileName(copy, project.IsMeasuring() ? files.onlineDataFile : files.dataFile);
     if (hasData(latest) && fits(latest))
-        return false;
+        return std::nullopt;
     QStringList dataFiles = ListFollowUpFiles(copy);
     dataFiles.removeIf(std::not_fn(hasData));
     if (dataFiles.isEmpty() || std::ranges::any_of(dataFiles, fits))
-        return false;
+        return std::nullopt;
 
     const QString mark = ExpandTimePlaceholders(GetLocalTimeSeconds(), ".old$Y$M$D$H$I$S");
     const qsizetype titleEnd = RemoveFileExtension(copy).size();
     const QString kept = QString(copy).insert(titleEnd, mark);
-    bool moved = false;
+    std::optional<QString> moved;
     std::unique_lock lock(TheSaveManager());
     for (const QString& file : ListFollowUpFiles(copy, true)) {
         // Readers build the indexes anew.
+        const QString newName = QString(file).insert(titleEnd, mark);
         if (HasExtension(file, {"idx"}))
             RemoveFile(file);
-        else
-            moved |= RenameFile(file, QString(file).insert(titleEnd, mark)) == FILE_OK;
+        else if (RenameFile(file, newName) == FILE_OK)
+            moved = newName;
     }
     lock.unlock();
     if (!moved)
-        return false;
+        return std::nullopt;
     WriteLogLine(Format("Second copy that does not fit the channels: %s -> %s", copy, kept));
     ForgetSecondCopy(kept);
-    return true;
+    return moved;
 }

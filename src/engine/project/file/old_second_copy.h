@@ -1,13 +1,18 @@
 #pragma once
 
+#include <QString>
+
+#include <optional>
+
 class CProject;
 
 /// A second copy outlives the deletion of its project's data, and a drive may bring one of long ago. Where the project
 /// has got other channels or another format since, neither its blocks nor those behind them could be read. So it makes
-/// way for the new one, and is kept beside it as a project of its own. Whether there was such a copy.
+/// way for the new one, and is kept beside it as a project of its own. Gives one of its files, or none if there
+/// was no such copy.
 /// In one of what the project holds itself, the channels may read other inputs since. `inUse` says so where that cannot
 /// be seen.
-bool KeepOldSecondCopyApart(const CProject& project, bool inUse = false);
+std::optional<QString> KeepOldSecondCopyApart(const CProject& project, bool inUse = false);
 
 /// Before a project is started or stored: its channels may be others than those of the data that it has no more. What
 /// still waits for their second copy is dropped then.

@@ -268,16 +268,17 @@ void SaveWorker::DeleteReplaced(const QString& path, bool withImages)
 /// No block could be read behind those of other channels or behind a torn one, which its drive may have brought.
 void SaveWorker::MakeWayForCopy(const QString& path, const QUuid& owner)
 {
-    // The next drive that comes may have an old one, too.
-    if (m_copiesMoved.contains(path) && !FileExists(path))
-        m_copiesMoved.erase(path);
+    // The next drive that comes may have an old one, too. What has made way on this one is not there.
+    if (const auto last = m_copiesMoved.find(path);
+        last != m_copiesMoved.end() && !(FileExists(path) && FileExists(last->second.keptFile)))
+        m_copiesMoved.erase(last);
     const auto project = FindProject(m_writer.TakeChangedCopy(path, owner));
     // Another program that records there too would have it make way with each block.
     const auto last = m_copiesMoved.find(path);
-    if (!project || (last != m_copiesMoved.end() && GetPerformanceSeconds() - last->second < CopyMoveSeconds))
+    if (!project || (last != m_copiesMoved.end() && GetPerformanceSeconds() - last->second.time < CopyMoveSeconds))
         return;
-    if (KeepOldSecondCopyApart(*project)) {
-        m_copiesMoved[path] = GetPerformanceSeconds();
+    if (const std::optional<QString> keptFile = KeepOldSecondCopyApart(*project)) {
+        m_copiesMoved[path] = {*keptFile, GetPerformanceSeconds()};
         m_pending.NoteMissingValues(project->settings.guid);
         project->run.serviceJobs.Set(ServiceJob::SaveAndAnnounce); // and with it the copy's project file
     } else {

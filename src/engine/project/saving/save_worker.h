@@ -47,6 +47,12 @@ private:
         TimeValue lastScanTime = 0;
     };
 
+    /// A second copy that made way.
+    struct MovedCopy {
+        QString keptFile; ///< one of those that it has now
+        double time = 0;  ///< on the steady clock
+    };
+
     void DropRequestsOfClosedProjects();
     void WriteRequests();
     bool IsDue(const QueuedSave& request, const CProject* project) const;
@@ -80,8 +86,8 @@ private:
     QSet<QString> m_failedPaths; ///< Reported, and not written since; case-folded.
     bool m_auditErrorReported = false;
     bool m_shuttingDown = false;
-    std::map<QString, double> m_copiesMoved; ///< second copies that made way; on the steady clock
-    std::optional<double> m_lastIdleCheck;   ///< on the steady clock
+    std::map<QString, MovedCopy> m_copiesMoved;
+    std::optional<double> m_lastIdleCheck; ///< on the steady clock
     std::uint64_t m_progress = 0;
     std::uint64_t m_lostCount = 0;
 };
