@@ -278,6 +278,9 @@ TEST_F(ChangedRecording, AnOldProjectWhoseChannelsHaveNoIdsCanBeChangedWithAndWi
 
 TEST_F(ChangedRecording, DoubledIdsEndWithTheNextSaveOfAProjectWithoutData)
 {
+    ConsumptionService service;
+    const Connection<ResourceAnalyses> connection{service};
+    project->settings.analyses = {{.name = "Gas", .channels = {{0}}}};
     for (Channel& channel : project->channels)
         channel.settings.uniqueId = 5;
     project->channels[0].run.current = {0, 11};
@@ -288,6 +291,18 @@ TEST_F(ChangedRecording, DoubledIdsEndWithTheNextSaveOfAProjectWithoutData)
     std::vector<int> ids = ChannelIds(*project);
     std::ranges::sort(ids);
     EXPECT_EQ(std::ranges::adjacent_find(ids), ids.end());
+    EXPECT_THAT(project->settings.analyses.at(0).channels.positions, ElementsAre(1));
+}
+
+TEST_F(ChangedRecording, ChannelsOfTheSameIdKeepTheirValuesAndEventsAlsoWhileRecording)
+{
+    for (Channel& channel : project->channels)
+        channel.settings.uniqueId = 5;
+    AddChannelEvent(project->channels[1], {.time = 20, .text = "cleaned"});
+    Start();
+    ASSERT_TRUE(InsertMathChannelAtTop());
+    EXPECT_EQ(Live(3), 2);
+    EXPECT_EQ(project->channels[2].events.size(), 1U);
 }
 
 TEST_F(ChangedRecording, AChannelWithoutRecordedDataKeepsItsStateInAnotherPlace)

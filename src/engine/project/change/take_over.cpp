@@ -175,9 +175,12 @@ QHash<int, const Channel*> ChannelsById(const ChannelList& channels)
 
 void TakeChannels(CProject& project, ChannelList channels)
 {
-    const QHash<int, const Channel*> oldChannels = ChannelsById(project.channels);
+    std::vector<int> ids;
+    std::ranges::transform(channels, std::back_inserter(ids), UniqueIdOf);
+    const auto formerNumber = FollowChannels(ids, project);
     for (Channel& channel : channels) {
-        if (const Channel* old = oldChannels.value(UniqueIdOf(channel)))
+        const int number = formerNumber ? (*formerNumber)(channel.number) : channel.number;
+        if (const Channel* old = project.channels.Find(number))
             CopyRunState(channel, *old);
     }
     std::swap(project.channels, channels);

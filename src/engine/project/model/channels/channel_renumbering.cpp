@@ -17,12 +17,16 @@ std::optional<ChannelRenumbering> FollowChannels(const std::vector<int>& idsBefo
     const std::vector<int> ids = ChannelIds(project);
     if (ids == idsBefore)
         return std::nullopt;
+    // A project file may have doubled ids. Channels that share one keep their order.
     QHash<int, int> numberOfId;
-    for (int position = 0; position < std::ssize(ids); ++position)
-        numberOfId.insert(ids[position], position + 1);
+    std::vector<int> nextOfSameId(ids.size() + 1);
+    for (int number = static_cast<int>(ids.size()); number > 0; --number)
+        nextOfSameId[number] = std::exchange(numberOfId[ids[number - 1]], number);
     std::vector<int> numbers;
-    for (const int id : idsBefore)
-        numbers.push_back(numberOfId.value(id));
+    for (const int id : idsBefore) {
+        const auto number = numberOfId.find(id);
+        numbers.push_back(number == numberOfId.end() ? 0 : std::exchange(*number, nextOfSameId[*number]));
+    }
     return [numbers = std::move(numbers)](int number) {
         return number >= 1 && number <= std::ssize(numbers) ? numbers[number - 1] : number;
     };
