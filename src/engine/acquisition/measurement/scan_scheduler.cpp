@@ -93,11 +93,19 @@ void WatchStopInput(CProject& project, TimeValue clock)
     run.state.Set(RunState::StoppedExternally);
 }
 
+/// A measurement that has begun at its start time goes on, also when the clock is then set to before it.
+bool IsStartTimeAhead(const CProject& project, TimeValue clock)
+{
+    const AutoTime& start = project.settings.autoStart;
+    const bool hasBegun = project.run.scanCount > 0 && project.run.startTime >= std::floor(start.time);
+    return start.enabled && start.time > clock && !hasBegun;
+}
+
 /// False while the start time lies ahead.
 bool WatchStartTime(CProject& project, TimeValue clock)
 {
     ProjectRunState& run = project.run;
-    if (const AutoTime& start = project.settings.autoStart; start.enabled && start.time > clock) {
+    if (IsStartTimeAhead(project, clock)) {
         run.state.Set(RunState::WaitingForStartTime);
         return false;
     }
@@ -400,7 +408,7 @@ TimeValue NextProjectWork(const CProject& project, TimeValue clock)
         return Never;
     TimeValue next = Never;
     if (!IsTestOrReferenceRun(project)) {
-        if (settings.autoStart.enabled && settings.autoStart.time > clock)
+        if (IsStartTimeAhead(project, clock))
             return settings.autoStart.time;
         if (run.state.Has(RunState::WaitingForStartTime))
             return clock;

@@ -573,6 +573,17 @@ TEST_F(Acquisition, WaitsForItsStartTimeAndEndsAfterItsDuration)
     EXPECT_EQ(times.front(), 5);
 }
 
+TEST_F(Acquisition, GoesOnWhenTheClockIsSetToBeforeItsStartTime)
+{
+    project->settings.autoStart = {.enabled = true, .time = begin + 5};
+    Start();
+    engine.Run(10);
+    const auto scans = project->run.scanCount.load();
+    engine.clock.Set(GetLocalTimeSeconds() - 3600);
+    engine.Run(5);
+    EXPECT_GE(project->run.scanCount, scans + 4);
+}
+
 TEST_F(Acquisition, AlignsScansToTheClock)
 {
     SetScanInterval(*project, 10);
