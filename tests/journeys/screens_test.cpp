@@ -663,6 +663,15 @@ TEST_F(ScreensJourney, ScriptsDrawIntoTheWindowAndHearOfClicks)
     EXPECT_EQ(answer(event), "010");
     static_cast<QTabBar&>(*commands[3].window).setCurrentIndex(0);
     EXPECT_EQ(answer(event), "311");
+
+    ScriptedPrompts user;
+    user.inputs = {"3"};
+    user.answers = {REQ_ALTERNATIVE};
+    ASSERT_TRUE(RunCommand(Cmd::ProjectConfiguration));
+    auto& view = dynamic_cast<ConfigView&>(*ActiveXView());
+    Click(view, ConfigView::IdAddSeveral);
+    Click(view, ConfigView::IdSave);
+    EXPECT_TRUE(Soon([&] { return commands[1].link.channel == 5; })) << qPrintable(user.shown.join('\n'));
     answer("StatusWindowClose");
     EXPECT_TRUE(bar.isHidden() && bar.Lists().empty());
 }

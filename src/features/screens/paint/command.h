@@ -40,6 +40,7 @@ struct SWProjectLinkInfo {
     /// Of an LED or a bar while there is no alarm; nothing for the channel's.
     std::optional<Color> idleColor = {};
     bool followsScale = false; ///< a gauge takes range, limits and colour from the channel with every value
+    int channelId = 0;         ///< where a script has made the link, which then follows the channel
 };
 
 struct SWCommandInfo {

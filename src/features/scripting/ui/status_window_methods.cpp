@@ -286,6 +286,8 @@ bool SWSetVideoTreshold(SWCommandInfo& command, float threshold, int)
 bool SWLinkChannel(CProject& project, SWCommandInfo& command, int channel)
 {
     command.link = {project.weak_from_this(), channel};
+    if (const Channel* linked = project.channels.Find(channel))
+        command.link.channelId = linked->settings.uniqueId;
     return true;
 }
 

@@ -3,6 +3,7 @@
 #include "common/connector.h"
 #include "common/files/paths.h"
 #include "engine/hooks/remote_client.h"
+#include "engine/project/model/channels/project_channels.h"
 #include "engine/project/model/project.h"
 #include "engine/project/runtime/status_window_alarms.h"
 #include "features/screens/ui/window/item_commands.h"
@@ -64,6 +65,23 @@ private:
     StatusWindowBar& m_bar;
     const CProject& m_project;
 };
+
+/// What scripts have linked, among the items that they have drawn. Without its channel an item goes.
+void FollowLinkedChannels(StatusWindowBar& bar, CProject& project)
+{
+    for (SWCmdArrayInfo& list : bar.Lists()) {
+        for (SWCommandInfo& command : list.commands) {
+            SWProjectLinkInfo& link = command.link;
+            if (link.channelId == 0 || link.project.lock().get() != &project)
+                continue;
+            const Channel* channel = FindChannelById(project, link.channelId);
+            link.channel = channel ? channel->number : 0;
+        }
+        std::erase_if(list.commands, [](const SWCommandInfo& command) {
+            return command.link.channelId != 0 && command.link.channel == 0;
+        });
+    }
+}
 
 /// A slider is known by what it writes to, since others may be added, removed or moved around it.
 struct SliderPosition {
@@ -157,6 +175,7 @@ void ProjectPages::RefreshStatusBarItems(CProject& project)
         RestoreSliders(*list, std::move(positions));
         m_bar.SelectPage(*list, list->currentPage);
     }
+    FollowLinkedChannels(m_bar, project);
     const LinkedCommands linked(m_bar, project);
     for (const auto& [list, command] : linked.entries) {
         const std::scoped_lock lock(project.history.lock);
