@@ -214,6 +214,14 @@ TEST_F(ConfigEditing, ScreensThatAClientDesignsMeanwhileStayAndFollowTheirChanne
     EXPECT_THAT(project->settings.screens.items, ElementsAre(shows(3), shows(2), shows(6)));
 }
 
+TEST_F(ConfigEditing, ABatchThatWaitsForItsHomeIsNotForgotten)
+{
+    Open();
+    project->settings.batchRestore.batchFilePath = "Bread.baf";
+    ASSERT_EQ(CommitConfiguration(*session), CommitResult::Saved);
+    EXPECT_EQ(project->settings.batchRestore.batchFilePath, "Bread.baf");
+}
+
 TEST_F(ConfigEditing, AFailedWriteOrAServerThatDoesNotTakeTheFileIsNoSave)
 {
     project->files.path = TestPath("missing/Plant.pro");

@@ -132,6 +132,7 @@ void TakeSettings(CProject& project, const CProject& source, bool wholeLists)
         // The recording has moved these on since the copy was made.
         settings.measurementStarts.times = old.measurementStarts.times;
         settings.home = old.home;
+        settings.batchRestore = old.batchRestore;
         settings.analyses = old.analyses;
         settings.reports = old.reports;
         settings.screens = ScreensOnChannelsOf(source, project);
