@@ -21,6 +21,8 @@
 
 #include <gtest/gtest.h>
 
+#include <chrono>
+
 namespace {
 
 /// A client that has loaded the rig's project.
@@ -162,6 +164,34 @@ TEST(RemoteAlarmWork, AClientAcknowledgesEarlierAlarmsWhoseChannelHasAnotherNumb
     rig.project->channels.Insert(0, {});
     rig.project->channels.Insert(0, {});
     EXPECT_EQ(acknowledge(1), "Valve shut") << "another channel has it, with another kind of alarm";
+}
+
+TEST(RemoteAlarmWork, AClientAcknowledgesManyEarlierAlarmsOfALargeFileWithoutAPause)
+{
+    AlarmRig rig;
+    rig.Arm(2, 0, ALARM_TYPE_H, "10");
+    rig.Scan(1, {0, 11});
+    rig.Scan(5, {0, 0});
+    rig.Current().clear();
+    const QString path = TestPath("Plant.alm2024_05");
+    rig.Bodies(path);
+    const QByteArray wanted = ReadFileToBuffer(path);
+    // The clock was set back before the last of them.
+    const auto at = [&](int second) {
+        return QByteArray(wanted).replace("1715000001.0", QByteArray::number(1715000001 + second) + ".0");
+    };
+    QByteArray content;
+    for (int second = -20'000; second < 100'000; ++second)
+        content += at(second);
+    ASSERT_TRUE(WriteWholeFile(path, content + at(-30'000)));
+    LoadedClient client(rig);
+    const auto begin = std::chrono::steady_clock::now();
+    for (int second = 0; second < 100; ++second)
+        client.Ask(ZSERV_MSG_ACK_ALARM_HISTORY,
+                   FormatBytes("2\t0\t%lf\t0\t0\t0\tAnn\t7\tValve shut\n", 1715000001.0 + second));
+    EXPECT_LT(std::chrono::steady_clock::now() - begin, std::chrono::seconds(2));
+    EXPECT_TRUE(FindLoggedAlarm(path, 2, 0, 1715000001.0 - 30'000));
+    EXPECT_FALSE(FindLoggedAlarm(path, 2, 0, 1715000001.0 - 40'000));
 }
 
 TEST(RemoteAlarmWork, AClientsUserDoesNoMoreThanTheServerAllowsHim)

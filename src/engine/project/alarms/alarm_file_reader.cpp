@@ -2,7 +2,6 @@
 
 #include "common/connector.h"
 #include "common/files/crc_trailer.h"
-#include "common/files/file_content.h"
 #include "common/files/files.h"
 #include "common/format.h"
 #include "common/log/guarded.h"
@@ -22,6 +21,7 @@
 
 #include <algorithm>
 #include <map>
+#include <numeric>
 #include <stdexcept>
 
 namespace {
@@ -369,6 +369,54 @@ void HistoryReader::Finish()
     m_list = std::move(sorted);
 }
 
+/// None for a line of another kind.
+std::optional<AlarmHistoryListInfo> AlarmOfLine(QByteArrayView line)
+{
+    Fields envelope(line);
+    envelope.Take(',');
+    const QByteArrayView text = envelope.Rest();
+    const bool isAlarm = line.startsWith(CrcLineMark) && !text.isEmpty() && IsAsciiDigit(text.front());
+    return isAlarm ? std::optional(ParseAlarmLine(text)) : std::nullopt;
+}
+
+/// Where the lines of that time begin, unless a clock was set back. Of a large file, this reads little.
+std::int64_t PlaceOfTime(File& file, TimeValue time)
+{
+    constexpr std::int64_t PieceSize = 1 << 14;
+    std::int64_t place = 0;
+    for (std::int64_t end = file.Size(); end - place > PieceSize;) {
+        const std::int64_t middle = std::midpoint(place, end);
+        file.Seek(middle);
+        const QByteArray piece = file.Read(PieceSize);
+        Fields lines(QByteArrayView(piece).first(piece.lastIndexOf('\n') + 1));
+        lines.Take('\n');
+        std::optional<AlarmHistoryListInfo> alarm;
+        while (!alarm && !lines.Rest().isEmpty())
+            alarm = AlarmOfLine(lines.Take('\n'));
+        (alarm && std::max(alarm->startTime, alarm->endTime) < time ? place : end) = middle;
+    }
+    return place;
+}
+
+template <class Predicate>
+std::optional<AlarmHistoryListInfo> FindAlarmBehind(File& file, std::int64_t place, TimeValue start, Predicate isWanted)
+{
+    const QByteArray startField = FormatBytes("\t%1.1lf,", start);
+    file.Seek(place);
+    QByteArray unread;
+    for (QByteArray block; !(block = file.Read(ReadBlockSize)).isEmpty();) {
+        unread += block;
+        const QByteArrayView lines = QByteArrayView(unread).first(unread.lastIndexOf('\n') + 1);
+        for (qsizetype field = -1; (field = lines.indexOf(startField, field + 1)) >= 0;) {
+            const auto alarm = AlarmOfLine(Fields(lines.sliced(lines.lastIndexOf('\n', field) + 1)).Take('\n'));
+            if (alarm && isWanted(*alarm))
+                return alarm;
+        }
+        unread.remove(0, lines.size());
+    }
+    return std::nullopt;
+}
+
 } // namespace
 
 AlarmFileCondition ReadAlarmFile(const QString& fileName, AlarmHistory& list, TimeValue from, TimeValue to, bool quiet)
@@ -388,15 +436,16 @@ AlarmFileCondition ReadAlarmFile(const QString& fileName, AlarmHistory& list, Ti
 
 std::optional<AlarmHistoryListInfo> FindLoggedAlarm(const QString& fileName, int channel, int level, TimeValue start)
 {
-    const QByteArray startField = FormatBytes("\t%1.1lf,", start);
-    for (const QString& path : ListAlarmFiles(fileName, start, start)) {
-        const QByteArray content = ReadFileToBuffer(path);
-        for (qsizetype place = -1; (place = content.indexOf(startField, place + 1)) >= 0;) {
-            const qsizetype lineStart = content.lastIndexOf('\n', place) + 1;
-            Fields envelope(Fields(QByteArrayView(content).sliced(lineStart)).Take('\n'));
-            envelope.Take(',');
-            AlarmHistoryListInfo alarm = ParseAlarmLine(envelope.Rest());
-            if (alarm.startTime == start && alarm.channel == channel && AlarmLevelFromName(alarm.alarmName) == level)
+    const auto isWanted = [&](const AlarmHistoryListInfo& alarm) {
+        return alarm.startTime == start && alarm.channel == channel && AlarmLevelFromName(alarm.alarmName) == level;
+    };
+    QStringList paths = ListAlarmFiles(fileName, start, start);
+    paths.prepend(MakeMonthlyAlarmFileName(fileName, start));
+    for (const QString& path : paths) {
+        File file = OpenFileShared(path, OpenMode::Read);
+        const std::int64_t likely = file ? PlaceOfTime(file, start) : 0;
+        for (const std::int64_t place : {likely, std::int64_t{0}}) {
+            if (auto alarm = file ? FindAlarmBehind(file, place, start, isWanted) : std::nullopt)
                 return alarm;
         }
     }
