@@ -4,6 +4,9 @@
 #include "common/system/gui_call.h"
 #include "common/system/program_state.h"
 #include "common/time/clock.h"
+#include "platform/file_error.h"
+
+#include <QScopeGuard>
 
 #include <algorithm>
 #include <atomic>
@@ -86,7 +89,11 @@ void DoLongWork(const PromptText& caption, Flags<BusyFlag> flags, const LongWork
     };
     if (!IsUserInterfaceThread() || IsServiceMode())
         return work(report);
-    std::packaged_task<void()> task([&] { work(report); });
+    std::pair<int, platform::FileError> failure;
+    std::packaged_task<void()> task([&] {
+        const auto noteFailure = qScopeGuard([&] { failure = {platform::LastErrorCode(), platform::LastFileError()}; });
+        work(report);
+    });
     std::future<void> done = task.get_future();
     std::jthread thread;
     try {
@@ -96,6 +103,7 @@ void DoLongWork(const PromptText& caption, Flags<BusyFlag> flags, const LongWork
     }
     AwaitWork(done, caption, flags, share, cancelled);
     thread.join();
+    platform::FailWith(failure.first, failure.second);
     done.get();
 }
 

@@ -2,11 +2,13 @@
 
 #include "common/busy.h"
 #include "common/files/crc_trailer.h"
+#include "common/files/file_work.h"
 #include "common/files/files.h"
 #include "common/files/folders.h"
 #include "common/files/path_substitutions.h"
 #include "common/files/paths.h"
 #include "common/files/texts.h"
+#include "common/texts.h"
 
 #include <algorithm>
 #include <cerrno>
@@ -91,11 +93,17 @@ FileResult CopyFileRange(const QString& source, const QString& target, std::int6
         ReportFileError(CopyErrorMode(errorMode), target);
         return FILE_ERROR;
     }
-    const auto pump = [pumpMessages](std::int64_t) {
-        if (pumpMessages)
-            PumpOneMessage();
-    };
-    return CopyBytes(from, offset, length, to.Content(), pump) && to.Commit() ? FILE_OK : ReportFailedWrite(errorMode);
+    const std::int64_t total = length < 0 ? std::max<std::int64_t>(from.Size() - offset, 1) : length;
+    bool copied = false;
+    DoFileWork(total, text::Copy, BusyFlag::NoCancel, [&](const WorkReport& report) {
+        const auto show = [&](std::int64_t done) {
+            report(static_cast<double>(done) / static_cast<double>(total));
+            if (pumpMessages)
+                PumpOneMessage();
+        };
+        copied = CopyBytes(from, offset, length, to.Content(), show) && to.Commit();
+    });
+    return copied ? FILE_OK : ReportFailedWrite(errorMode);
 }
 
 FileResult CopyFileWithSpaceCheck(const QString& target, const QString& source, ErrorMode errorMode,
@@ -149,10 +157,12 @@ FileResult InsertFileIntoFile(const QString& target, const QString& source, Erro
     const File insertion = old ? OpenFileShared(source, OpenMode::Read, Share::DenyNone, errorMode) : File();
     if (!insertion)
         return FILE_ERROR;
-    const bool built = CopyBytes(old, 0, offset, result.Content()) &&
-                       CopyBytes(insertion, 0, ToEndOfFile, result.Content()) &&
-                       CopyBytes(old, offset, ToEndOfFile, result.Content());
-    return built && result.Commit() ? FILE_OK : ReportFailedWrite(errorMode);
+    bool built = false;
+    DoFileWork(old.Size() + insertion.Size(), text::Copy, BusyFlag::NoCancel, [&](const WorkReport&) {
+        built = CopyBytes(old, 0, offset, result.Content()) && CopyBytes(insertion, 0, ToEndOfFile, result.Content()) &&
+                CopyBytes(old, offset, ToEndOfFile, result.Content()) && result.Commit();
+    });
+    return built ? FILE_OK : ReportFailedWrite(errorMode);
 }
 
 FileResult OverwriteFileAt(const QString& target, const QString& source, std::int64_t offset)

@@ -1,5 +1,8 @@
 #include "features/analysis/recorded_pass.h"
 
+#include "common/files/file_work.h"
+#include "common/files/files.h"
+#include "engine/project/recording/texts.h"
 #include "platform/stop_signal.h"
 
 namespace {
@@ -9,9 +12,20 @@ constexpr std::chrono::milliseconds CatchUpSlice{50};
 
 } // namespace
 
+BlockSpans AwaitSpans(RecordedDataReader& reader, TimeRange range)
+{
+    std::int64_t bytes = 0;
+    for (const RecordedFile& file : reader.Files())
+        bytes += GetFileSize64(file.path);
+    BlockSpans spans;
+    DoFileWork(bytes, text::ScanningData, BusyFlag::NoCancel,
+               [&](const WorkReport&) { spans = reader.FindSpans(range); });
+    return spans;
+}
+
 RecordedPass::RecordedPass(const CProject& project, RecordedDataReader& reader, TimeRange range,
                            std::optional<Text> caption)
-    : m_project(&project), m_reader(reader), m_spans(reader.FindSpans(range))
+    : m_project(&project), m_reader(reader), m_spans(AwaitSpans(reader, range))
 {
     std::int64_t blocks = 0;
     for (const BlockSpan span : m_spans)

@@ -5,6 +5,9 @@
 
 #include <optional>
 
+/// `FindSpans`, during which the windows stay painted. Hold no lock.
+BlockSpans AwaitSpans(RecordedDataReader& reader, TimeRange range);
+
 /// Leads a reader through the valid scans of a range, shows the progress and keeps the windows alive. The user can
 /// cancel it, and it ends when the project closes. GUI thread.
 class RecordedPass {

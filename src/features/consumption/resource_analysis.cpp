@@ -102,7 +102,7 @@ public:
             return;
         RecordedDataReader reader(m_project,
                                   {.range = range, .oneFileMore = true, .channels = m_analysis.channels.positions});
-        const BlockSpans spans = reader.FindSpans(range);
+        const BlockSpans spans = AwaitSpans(reader, range);
         if (spans.empty() || !reader.SeekBlock(spans.front().first) || !reader.Next())
             return;
         if (m_showProgress && !m_window &&

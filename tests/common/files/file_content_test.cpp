@@ -78,10 +78,12 @@ TEST(FileContent, AFullDiskIsReportedAndShortensNothing)
     const QByteArray old(100, 'o');
     const QString target = Make("target", old);
     const QString source = Make("source", QByteArray(200, 's'));
+    const QString large = Make("large", QByteArray(5'000'000, 's')); // Another thread copies it.
     const FileSizeLimit full(50);
 
-    EXPECT_EQ(CopyFileRange(source, target, 0, ToEndOfFile, ErrorMode::Show), FILE_ERROR);
-    EXPECT_EQ(prompts.shown, QStringList{"Disk full!"});
+    for (const QString& copied : {source, large})
+        EXPECT_EQ(CopyFileRange(copied, target, 0, ToEndOfFile, ErrorMode::Show), FILE_ERROR);
+    EXPECT_EQ(prompts.shown, QStringList({"Disk full!", "Disk full!"}));
     EXPECT_EQ(CopyFileWithSpaceCheck(target, source), FILE_ERROR);
     EXPECT_EQ(InsertFileIntoFile(target, source, ErrorMode::Silent, 10), FILE_ERROR);
     EXPECT_EQ(OverwriteFileAt(target, source, 60), FILE_ERROR);

@@ -90,7 +90,7 @@ bool CreateIndexFiles(CProject& project)
     {
         const DataMaintenance maintenance(project);
         for (const QString& file : ListDataFiles(project))
-            built = GetDataFileInfo(project, file) && built;
+            built = AwaitDataFileInfo(project, file) && built;
     }
     UpdateDataFileInfo(project);
     return built;

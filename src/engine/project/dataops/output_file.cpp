@@ -1,9 +1,10 @@
 #include "engine/project/dataops/output_file.h"
 
-#include "common/busy.h"
+#include "common/files/file_work.h"
 #include "common/files/files.h"
 #include "common/files/path_substitutions.h"
 #include "common/files/texts.h"
+#include "common/texts.h"
 
 #include <algorithm>
 
@@ -85,7 +86,10 @@ void OutputFile::Flush()
 bool OutputFile::Commit()
 {
     Flush();
-    m_ok = m_ok && (m_replacement ? m_replacement->Commit() : m_appended.Sync());
+    const std::int64_t size = m_replacement ? m_replacement->Content().Size() : m_appended.Size() - m_oldSize;
+    DoFileWork(size, text::Copy, BusyFlag::NoCancel, [this](const WorkReport&) {
+        m_ok = m_ok && (m_replacement ? m_replacement->Commit() : m_appended.Sync());
+    });
     m_committed = m_ok;
     if (m_committed)
         m_appended.Close();

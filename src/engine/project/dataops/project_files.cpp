@@ -1,6 +1,8 @@
 #include "engine/project/dataops/project_files.h"
 
 #include "common/connector.h"
+#include "common/files/file_work.h"
+#include "common/files/files.h"
 #include "common/files/path_substitutions.h"
 #include "common/files/paths.h"
 #include "engine/hooks/automatic_export.h"
@@ -11,7 +13,9 @@
 #include "engine/project/model/project_locks.h"
 #include "engine/project/model/state/auto_file_state.h"
 #include "engine/project/model/state/save_target.h"
+#include "engine/project/recording/reading/block_reader.h"
 #include "engine/project/recording/recording_prompts.h"
+#include "engine/project/recording/texts.h"
 #include "engine/project/saving/save_manager.h"
 #include "platform/path_mapper.h"
 
@@ -63,6 +67,14 @@ QStringList ListDataFiles(const CProject& project)
     if (files.isEmpty())
         files += project.files.dataFile.Get();
     return files;
+}
+
+BlockSpans FindAllSpans(BlockReader& reader, TimeValue from, TimeValue until)
+{
+    BlockSpans spans;
+    DoFileWork(GetFileSize64(reader.Path()), text::ScanningData, BusyFlag::NoCancel,
+               [&](const WorkReport&) { spans = reader.FindSpans(from, until); });
+    return spans;
 }
 
 bool WaitForQueuedData(const CProject& project)

@@ -1,9 +1,13 @@
 #pragma once
 
+#include "common/time/time_value.h"
+#include "engine/project/recording/reading/block_span.h"
+
 #include <QStringList>
 
 // What the operations on recorded data need to know and do about a project's files. Any thread.
 
+class BlockReader;
 class CProject;
 
 /// The name that a file of the project `from` has in the project `to`.
@@ -16,6 +20,9 @@ bool HasExtension(const QString& path, const QStringList& extensions);
 
 /// The automatic files as last listed, oldest first; without them, the data file.
 QStringList ListDataFiles(const CProject& project);
+
+/// `FindSpans` in the whole file, which takes long for a large one. Hold no lock.
+BlockSpans FindAllSpans(BlockReader& reader, TimeValue from, TimeValue until);
 
 /// Gives the project's queued scans a few seconds to reach the disk.
 bool WaitForQueuedData(const CProject& project);

@@ -1,15 +1,16 @@
 #include "features/batch/file/batch_writer.h"
 
-#include "common/busy.h"
 #include "common/compression/ppm_file.h"
 #include "common/connector.h"
 #include "common/files/crc_trailer.h"
 #include "common/files/file_content.h"
+#include "common/files/file_work.h"
 #include "common/files/files.h"
 #include "common/files/paths.h"
 #include "common/format.h"
 #include "common/log/log.h"
 #include "common/log/step_trace.h"
+#include "common/texts.h"
 #include "engine/devices/table/device_table.h"
 #include "engine/hooks/batch_info.h"
 #include "engine/hooks/plugin_hooks.h"
@@ -122,8 +123,12 @@ public:
         if (IsIndexBeside())
             m_header.SetIndexBeside();
         const WaitCursor cursor;
-        if (m_members.WriteTo(file, m_header, progress) && file.Sync() && file.Close() &&
-            RenameFile(unfinished, path) == FILE_OK)
+        bool written = m_members.WriteTo(file, m_header, progress);
+        if (written) {
+            DoFileWork(m_packed.dataSize, text::Copy, BusyFlag::NoCancel,
+                       [&](const WorkReport&) { written = file.Sync(); });
+        }
+        if (written && file.Close() && RenameFile(unfinished, path) == FILE_OK)
             return true;
         RemoveFile(unfinished);
         return false;

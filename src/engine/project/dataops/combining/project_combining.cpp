@@ -195,7 +195,7 @@ bool WriteTarget(const Sources& sources, const QString& path, const CombineOptio
     }
     CopyFileRange(GetLayoutFileName(*sources.front().project), GetLayoutFileName(*target));
     if (target->settings.format.saveMode == SaveMode::ChangedValues)
-        GetDataFileInfo(*target, target->files.dataFile);
+        AwaitDataFileInfo(*target, target->files.dataFile);
     return SaveProjectFile(*target, {.identity = SaveIdentity::Renew, .withChannelEvents = true}) == SaveResult::Saved;
 }
 

@@ -145,7 +145,7 @@ std::optional<BlockSpans> FindBlocks(const CProject& project, const QString& dat
     if (GetDataFileTimes(project, dataFile).blockCount == 0 ||
         !reader.Open(GetBlockFormat(project, dataFile), dataFile))
         return std::nullopt;
-    BlockSpans spans = reader.FindSpans(range.first, range.last);
+    BlockSpans spans = FindAllSpans(reader, range.first, range.last);
     if (spans.empty())
         spans.push_back({reader.FindTime(range.last), reader.FindTime(range.last)});
     for (BlockSpan& span : spans) {
@@ -165,7 +165,7 @@ bool HasScanWithin(const CProject& project, const QString& dataFile, TimeRange r
     if (times.blockCount == 0 || times.range.last + Margin < range.first || times.range.first - Margin > range.last)
         return false;
     return !reader.Open(GetBlockFormat(project, dataFile), dataFile) ||
-           !reader.FindSpans(range.first, std::nextafter(range.last, HUGE_VAL)).empty();
+           !FindAllSpans(reader, range.first, std::nextafter(range.last, HUGE_VAL)).empty();
 }
 
 bool FindPieces(CProject& project, CopyPlan& plan)
@@ -289,7 +289,7 @@ CopyResult CopyPieces(const CProject& project, const CProject& copy, RangeCopy b
             blocks.flags.Set(CopyFlag::Append);
         }
     }
-    GetDataFileTimes(copy, blocks.targetFile); // builds the index
+    AwaitDataFileTimes(copy, blocks.targetFile); // builds the index
     return CopyResult::Copied;
 }
 
@@ -305,7 +305,7 @@ CopyResult CopyBlockFiles(const CProject& project, const CProject& copy, const C
         if (CopyFileRange(plan.dataFile, blocks.targetFile, GetBlockFormat(project, plan.dataFile).dataOffset) !=
             FILE_OK)
             return CopyResult::Failed;
-        GetDataFileTimes(copy, blocks.targetFile); // builds the index
+        AwaitDataFileTimes(copy, blocks.targetFile); // builds the index
     } else if (plan.HasData()) {
         result = CopyPieces(project, copy, blocks, plan.pieces);
     }

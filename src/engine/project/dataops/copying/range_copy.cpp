@@ -192,7 +192,7 @@ CopyResult CopyDataRange(const CProject& source, const CProject& target, const R
         return Fail(copy, text::OperationFailed);
 
     // Readers build a missing index themselves, but would trust an old one.
-    if (format.changedValues && (copy.flags.Has(CopyFlag::NoIndex) || !GetDataFileInfo(target, copy.targetFile)))
+    if (format.changedValues && (copy.flags.Has(CopyFlag::NoIndex) || !AwaitDataFileInfo(target, copy.targetFile)))
         RemoveFile(MakeDeviceDataFileName(copy.targetFile));
     return result;
 }

@@ -1,7 +1,8 @@
 #include "engine/project/dataops/deleting/block_removal.h"
 
-#include "common/busy.h"
+#include "common/files/file_work.h"
 #include "common/files/files.h"
+#include "common/texts.h"
 #include "engine/project/dataops/output_file.h"
 #include "engine/project/dataops/project_files.h"
 #include "engine/project/model/project.h"
@@ -20,6 +21,16 @@ void MarkBlockAsStart(const BlockFormat& format, WritableBlock block)
     const BlockTime time = DecodeBlockTime(format.indexType, block);
     EncodeBlockTime(format.indexType, block, time.time, time.flags | BlockFlag::SectionStart);
     SealBlock(format, block);
+}
+
+/// In pieces, between which the user can cancel.
+void KeepRange(const File& file, std::int64_t from, std::int64_t to, OutputFile& output, const WorkReport& report)
+{
+    constexpr std::int64_t PieceSize = 4'000'000;
+    for (; output && from < to; from += PieceSize) {
+        report(static_cast<double>(from) / static_cast<double>(file.Size()));
+        output.AddRange(file, from, std::min(PieceSize, to - from));
+    }
 }
 
 /// Writes what follows the cut, up to and with the first valid block. Returns where the rest begins.
@@ -51,12 +62,8 @@ bool CutTail(const QString& dataFile, std::int64_t position)
     return position == 0 ? RemoveFile(dataFile) == FILE_OK : SetFileLength(dataFile, position);
 }
 
-} // namespace
-
-bool RemoveBlocks(CProject& project, const QString& dataFile, BlockSpan blocks, bool markStart)
+bool Remove(CProject& project, const QString& dataFile, BlockSpan blocks, bool markStart, const WorkReport& report)
 {
-    const WaitCursor wait;
-    const DataMaintenance maintenance(project);
     const BlockFormat format = GetBlockFormat(project, dataFile);
     BlockReader reader;
     // The header of a batch file describes its data, which therefore stay as they are.
@@ -73,9 +80,9 @@ bool RemoveBlocks(CProject& project, const QString& dataFile, BlockSpan blocks, 
     std::optional<OutputFile> output;
     if (blocks.end < reader.Count()) {
         const File file = OpenFileShared(dataFile, OpenMode::Read);
-        output.emplace(dataFile).AddRange(file, 0, start);
+        KeepRange(file, 0, start, output.emplace(dataFile), report);
         rest = WriteSeam(reader, file, blocks, markStart, *output);
-        output->AddRange(file, rest, file.Size() - rest);
+        KeepRange(file, rest, file.Size(), *output, report);
         if (!file || !*output)
             return false;
     }
@@ -89,5 +96,20 @@ bool RemoveBlocks(CProject& project, const QString& dataFile, BlockSpan blocks, 
     const bool removed = output ? output->Commit() : CutTail(dataFile, start);
     if (format.changedValues)
         GetDataFileInfo(project, dataFile);
+    return removed;
+}
+
+} // namespace
+
+std::optional<bool> RemoveBlocks(CProject& project, const QString& dataFile, BlockSpan blocks, bool markStart)
+{
+    const WaitCursor wait;
+    const DataMaintenance maintenance(project);
+    std::optional<bool> removed;
+    try {
+        DoFileWork(GetFileSize64(dataFile), text::Delete, {},
+                   [&](const WorkReport& report) { removed = Remove(project, dataFile, blocks, markStart, report); });
+    } catch (const WorkCancelled&) {
+    }
     return removed;
 }

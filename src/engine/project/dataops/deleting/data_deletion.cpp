@@ -250,7 +250,7 @@ bool DeleteDataRange(CProject& project, TimeRange range, DeleteFlags flags)
     if (!OpenDataFile(project, dataFile, reader))
         return Fail();
     const double tolerance = std::min(TimeTolerance, project.settings.interval.seconds / 2);
-    const BlockSpans blocks = reader.FindSpans(range.first, range.last + tolerance);
+    const BlockSpans blocks = FindAllSpans(reader, range.first, range.last + tolerance);
     if (blocks.empty())
         return true;
 
@@ -271,13 +271,14 @@ bool DeleteDataRange(CProject& project, TimeRange range, DeleteFlags flags)
     reader.Close();
 
     TellViews(project, flags, ProjectViewHint::HideCursors);
-    if (!RemoveBlocks(project, dataFile, blocks.back(), newStart != 0)) {
+    const std::optional<bool> removed = RemoveBlocks(project, dataFile, blocks.back(), newStart != 0);
+    if (!removed.value_or(false)) {
         TellViews(project, flags, ProjectViewHint::RestoreCursors);
-        return Fail();
+        return removed && Fail();
     }
     // From the last to the first, so that the numbers hold.
     bool complete = std::all_of(blocks.rbegin() + 1, blocks.rend(),
-                                [&](BlockSpan span) { return RemoveBlocks(project, dataFile, span); });
+                                [&](BlockSpan span) { return RemoveBlocks(project, dataFile, span).value_or(false); });
     for (const QString& images : ListIRImageFiles(dataFile))
         complete &= DeleteImageRange(images, range.first, range.last) != ImageDeletion::Failed;
     ReplaceStarts(project, cut, newStart);
@@ -318,8 +319,9 @@ bool DeleteDataBlocks(CProject& project, const QString& dataFile, std::int64_t f
                              ? QString()
                              : ArchiveBlocks(project, reader, {blocks}, deletion.range, dataFile);
     reader.Close();
-    if (!archive || !RemoveBlocks(project, dataFile, blocks))
-        return Fail();
+    const std::optional<bool> removed = archive ? RemoveBlocks(project, dataFile, blocks) : false;
+    if (!removed.value_or(false))
+        return removed && Fail();
     deletion.archive = *archive;
     LogDeletion(project, deletion);
 

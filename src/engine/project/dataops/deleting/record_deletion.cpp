@@ -3,6 +3,7 @@
 #include "common/connector.h"
 #include "engine/project/dataops/data_operations.h"
 #include "engine/project/dataops/deleting/data_deletion.h"
+#include "engine/project/dataops/project_files.h"
 #include "engine/project/file/file_names.h"
 #include "engine/project/file/project_file.h"
 #include "engine/project/math/zero_measurement.h"
@@ -39,7 +40,7 @@ bool LiesWithin(const CProject& project, const QString& file, TimeRange range)
 {
     BlockReader reader;
     reader.Open(GetBlockFormat(project, file), file);
-    const BlockSpans spans = reader.FindSpans(range.first, std::nextafter(range.last, HUGE_VAL));
+    const BlockSpans spans = FindAllSpans(reader, range.first, std::nextafter(range.last, HUGE_VAL));
     return spans.size() == 1 && spans[0].first == 0 && spans[0].end == reader.Count();
 }
 

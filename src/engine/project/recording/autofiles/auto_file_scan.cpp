@@ -97,7 +97,7 @@ std::vector<AFInfo> FindFiles(const CProject& project)
 
 void ReadTimes(CProject& project, AFInfo& file)
 {
-    const DataFileTimes times = GetDataFileTimes(project, file.path);
+    const DataFileTimes times = AwaitDataFileTimes(project, file.path);
     const TimeRange range = times.blockCount > 0 ? times.range : TimeRange();
     file.firstTime = range.first;
     file.lastTime = range.last;
@@ -130,7 +130,7 @@ std::vector<AFInfo> ScanAll(CProject& project, std::vector<AFInfo> files, const 
     for (AFInfo& file : files) {
         progress.Step();
         if (withIndexes && !FileExists(MakeDeviceDataFileName(file.path)))
-            GetDataFileInfo(project, file.path);
+            AwaitDataFileInfo(project, file.path);
         // The time has whole seconds, and a file can grow within one.
         const auto old = known.constFind(file.path.toUpper());
         if (old != known.cend() && old->fileTime == file.fileTime && old->fileSize == file.fileSize)

@@ -2,8 +2,10 @@
 
 #include "common/binary_io.h"
 #include "common/files/file_content.h"
+#include "common/files/file_work.h"
 #include "common/files/files.h"
 #include "common/files/path_substitutions.h"
+#include "engine/project/dataops/texts.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/state/recorded_data.h"
 #include "engine/project/recording/format/block_format.h"
@@ -79,8 +81,12 @@ bool ReplaceFileRange(const QString& path, std::int64_t from, std::int64_t to,
         return false;
     platform::AtomicFile target(ApplyPathSubstitutions(path));
     const PieceWriter write = [&target](QByteArrayView piece) { return target.Write(piece); };
-    return target && CopyRange(source, 0, from, write) && produce(write) &&
-           CopyRange(source, to, source.Size(), write) && target.Commit();
+    bool replaced = false;
+    DoFileWork(source.Size(), text::OperationInProgress, BusyFlag::NoCancel, [&](const WorkReport&) {
+        replaced = target && CopyRange(source, 0, from, write) && produce(write) &&
+                   CopyRange(source, to, source.Size(), write) && target.Commit();
+    });
+    return replaced;
 }
 
 bool ReplaceFileRange(const QString& path, std::int64_t from, std::int64_t to, QByteArrayView bytes)
@@ -96,7 +102,7 @@ bool RenewIndex(CProject& project, const QString& dataFile)
     // Until it is back in the batch file, the separate index is the right one.
     if (format.indexOffset != 0)
         project.recorded.indexOffset = 0;
-    if (!GetDataFileInfo(project, dataFile)) {
+    if (!AwaitDataFileInfo(project, dataFile)) {
         RemoveFile(MakeDeviceDataFileName(dataFile));
         return GetFileSize64(dataFile) == 0;
     }

@@ -6,7 +6,7 @@
 #include <cstdint>
 #include <functional>
 
-// Changes in the middle of a data file. Any thread, while nobody writes the file.
+// Changes in the middle of a data file. Any thread, without a lock, while nobody writes the file.
 
 class CProject;
 

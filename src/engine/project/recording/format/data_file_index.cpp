@@ -1,5 +1,6 @@
 #include "engine/project/recording/format/data_file_index.h"
 
+#include "common/files/file_work.h"
 #include "common/files/files.h"
 #include "common/files/path_substitutions.h"
 #include "common/files/paths.h"
@@ -8,6 +9,7 @@
 #include "engine/project/model/project.h"
 #include "engine/project/recording/format/block_search.h"
 #include "engine/project/recording/format/file_window.h"
+#include "engine/project/recording/texts.h"
 #include "engine/project/scan/time_base.h"
 #include "engine/settings/startup/startup_settings.h"
 #include "platform/atomic_file.h"
@@ -89,6 +91,11 @@ IndexState ExamineIndex(const BlockFormat& format, const QString& dataFile)
         end += *position + std::ssize(block);
     }
     return IsBlockAt(format, data, end) ? IndexState::Corrupt : IndexState::Good;
+}
+
+bool HasIndexFile(const BlockFormat& format)
+{
+    return format.changedValues && format.indexOffset == 0;
 }
 
 void EnsureIndex(const CProject& project, const BlockFormat& format, const QString& dataFile)
@@ -198,6 +205,14 @@ bool GetDataFileInfo(const CProject& project, const QString& dataFile, std::int6
     return index && WriteIndexEntries(format, data, index, baseOffset) && index.Commit();
 }
 
+bool AwaitDataFileInfo(const CProject& project, const QString& dataFile)
+{
+    bool built = false;
+    DoFileWork(GetFileSize64(dataFile), text::PreparingProject, BusyFlag::NoCancel,
+               [&](const WorkReport&) { built = GetDataFileInfo(project, dataFile); });
+    return built;
+}
+
 std::optional<std::int64_t> GetIndexedBlockPosition(const CProject& project, const QString& dataFile,
                                                     std::int64_t indexPosition)
 {
@@ -211,13 +226,23 @@ std::optional<std::int64_t> GetIndexedBlockPosition(const CProject& project, con
     return position ? std::optional(*position + format.dataOffset) : std::nullopt;
 }
 
+DataFileTimes AwaitDataFileTimes(const CProject& project, const QString& dataFile)
+{
+    const BlockFormat format = GetBlockFormat(project, dataFile);
+    const bool needsIndex = HasIndexFile(format) && ExamineIndex(format, dataFile) != IndexState::Good;
+    DataFileTimes times;
+    DoFileWork(needsIndex ? GetFileSize64(dataFile) : 0, text::PreparingProject, BusyFlag::NoCancel,
+               [&](const WorkReport&) { times = GetDataFileTimes(project, dataFile); });
+    return times;
+}
+
 DataFileTimes GetDataFileTimes(const CProject& project, const QString& dataFile)
 {
     DataFileTimes times;
     if (GetFileSize64(dataFile) == 0)
         return times;
     const BlockFormat format = GetBlockFormat(project, dataFile);
-    if (format.changedValues && format.indexOffset == 0)
+    if (HasIndexFile(format))
         EnsureIndex(project, format, dataFile);
     Records records(format, dataFile);
     if (records.IsEmpty())

@@ -23,6 +23,8 @@ std::recursive_mutex& DataAppendLock();
 /// Writes the separate index file anew, adding `baseOffset` to every position; a failure leaves the old one. An empty
 /// data file loses its index and gives false.
 bool GetDataFileInfo(const CProject& project, const QString& dataFile, std::int64_t baseOffset = 0);
+/// The same, but the windows stay painted meanwhile. Hold no lock.
+bool AwaitDataFileInfo(const CProject& project, const QString& dataFile);
 
 /// Where the block lies in the data file whose entry is at byte `indexPosition` of the index.
 std::optional<std::int64_t> GetIndexedBlockPosition(const CProject& project, const QString& dataFile,
@@ -45,3 +47,5 @@ struct DataFileTimes {
 
 /// Rebuilds an index that is missing, whose end is damaged, or that does not cover the data.
 DataFileTimes GetDataFileTimes(const CProject& project, const QString& dataFile);
+/// The same, but the windows stay painted while it does. Hold no lock.
+DataFileTimes AwaitDataFileTimes(const CProject& project, const QString& dataFile);

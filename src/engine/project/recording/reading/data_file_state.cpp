@@ -1,10 +1,9 @@
 #include "engine/project/recording/reading/data_file_state.h"
 
-#include "common/busy.h"
+#include "common/files/file_work.h"
 #include "common/files/files.h"
 #include "common/files/paths.h"
 #include "common/system/program_state.h"
-#include "common/time/clock.h"
 #include "engine/project/dataops/autofiles/auto_file_list.h"
 #include "engine/project/file/file_names.h"
 #include "engine/project/model/project_locks.h"
@@ -23,7 +22,6 @@
 
 namespace {
 
-constexpr double SecondsBeforeProgress = 2;
 constexpr int BlocksPerProgressStep = 1000;
 
 /// Among those that are there already.
@@ -68,21 +66,21 @@ std::int64_t ResumeSearch(std::vector<IndexInfo>& segments, const CProject& proj
 
 void AddFlaggedBlocks(std::vector<IndexInfo>& segments, const CProject& project, BlockReader& blocks, bool showProgress)
 {
-    const double began = GetPerformanceSeconds();
-    std::optional<BusyWindow> busy;
-    for (std::int64_t number = ResumeSearch(segments, project, blocks); number < blocks.Count(); ++number) {
-        const BlockBytes block = blocks.Block(number);
-        const BlockTime stamp = DecodeBlockTime(blocks.Format().indexType, block);
-        if (stamp.flags.Has(BlockFlag::SectionStart) && stamp.time != segments.front().time &&
-            CheckBlockCrc(blocks.Format(), block))
-            segments.push_back({stamp.time, blocks.Position(number)});
-        if (!showProgress || number % BlocksPerProgressStep != 0)
-            continue;
-        if (!busy && GetPerformanceSeconds() - began > SecondsBeforeProgress)
-            busy.emplace(text::PreparingProject, static_cast<double>(blocks.Count()), BusyFlag::NoCancel);
-        if (busy)
-            busy->Update(static_cast<double>(number));
-    }
+    const std::int64_t first = ResumeSearch(segments, project, blocks);
+    // Without a lock, which the caller may hold.
+    const auto search = [&](const WorkReport& report) {
+        for (std::int64_t number = first; number < blocks.Count(); ++number) {
+            const BlockBytes block = blocks.Block(number);
+            const BlockTime stamp = DecodeBlockTime(blocks.Format().indexType, block);
+            if (stamp.flags.Has(BlockFlag::SectionStart) && stamp.time != segments.front().time &&
+                CheckBlockCrc(blocks.Format(), block))
+                segments.push_back({stamp.time, blocks.Position(number)});
+            if (number % BlocksPerProgressStep == 0)
+                report(static_cast<double>(number) / static_cast<double>(blocks.Count()));
+        }
+    };
+    const std::int64_t bytes = blocks.Position(blocks.Count()) - blocks.Position(first);
+    DoFileWork(showProgress ? bytes : 0, text::PreparingProject, BusyFlag::NoCancel, search);
     SearchedSections searched{blocks.Count(), StampOf(blocks, blocks.Count() - 1), segments};
     const std::scoped_lock lock(DataFileLock());
     project.recorded.searchedFiles[blocks.Path()] = std::move(searched);
@@ -178,7 +176,7 @@ bool UpdateDataFileInfo(CProject& project, bool showProgress)
     UpdateAutoFileSelection(project);
 
     const QString dataFile = project.files.dataFile;
-    const DataFileTimes times = GetDataFileTimes(project, dataFile);
+    const DataFileTimes times = AwaitDataFileTimes(project, dataFile);
     if (times.blockCount == 0 && GetFileSize64(dataFile) > 0) {
         const BlockFormat format = GetBlockFormat(project, dataFile);
         if (format.changedValues && !FileExists(IndexFileFor(format, dataFile)))

@@ -1,6 +1,7 @@
 #include "engine/project/recording/repair/smart_repair.h"
 
 #include "common/files/file_content.h"
+#include "common/files/file_work.h"
 #include "common/files/files.h"
 #include "common/files/paths.h"
 #include "common/format.h"
@@ -10,6 +11,7 @@
 #include "engine/project/recording/format/block_search.h"
 #include "engine/project/recording/format/data_file_index.h"
 #include "engine/project/recording/format/file_window.h"
+#include "engine/project/recording/texts.h"
 
 #include <algorithm>
 
@@ -143,8 +145,12 @@ bool SmartRepair(const CProject& project, const QString& dataFile)
 
 bool RepairTornEnd(const CProject& project, const QString& dataFile)
 {
-    const bool cut = GetPathExtension(dataFile).compare(DataFileExtension, Qt::CaseInsensitive) == 0 &&
-                     HasTornEnd(project, dataFile) && !IsRecordedElsewhere(project) && SmartRepair(project, dataFile);
+    if (GetPathExtension(dataFile).compare(DataFileExtension, Qt::CaseInsensitive) != 0 ||
+        !HasTornEnd(project, dataFile) || IsRecordedElsewhere(project))
+        return false;
+    bool cut = false;
+    DoFileWork(GetFileSize64(dataFile), text::PreparingProject, BusyFlag::NoCancel,
+               [&](const WorkReport&) { cut = SmartRepair(project, dataFile); });
     if (cut)
         WriteLogLine(Format("Smart repair: torn end cut off %s", dataFile));
     return cut;

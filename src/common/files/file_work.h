@@ -1,0 +1,9 @@
+#pragma once
+
+#include "common/busy.h"
+
+#include <cstdint>
+
+/// `DoLongWork` for what takes as long as so many bytes of a file do: a few are not worth another thread. Call it
+/// without a lock, which painting or the work may need.
+void DoFileWork(std::int64_t bytes, const PromptText& caption, Flags<BusyFlag> flags, const LongWork& work);
