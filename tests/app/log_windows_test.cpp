@@ -157,6 +157,20 @@ TEST_F(LogWindows, TheHistorySortsFiltersMarksAndFindsATime)
     EXPECT_EQ(list.GetCellText(list.GetItemCount() - 1, 7), "one");
 }
 
+TEST_F(LogWindows, ALongHistoryFindsATimeOnceItHasAllRows)
+{
+    QByteArray alarms;
+    for (int number = 1; number <= 5000; ++number)
+        alarms += AlarmLine(number, QByteArray::number(number).constData());
+    WriteWholeFile(oldAlarms, alarms);
+    user->answers = {REQ_YES};
+    const MDIFrame* frame = OpenProjectWindow(*program.project, WindowKind::AlarmHistory, WindowReuse::AlwaysNew,
+                                              AlarmHistoryRequest{May2024 + 10 * 4000 + 5});
+    const XListCtrl& list = static_cast<History*>(frame->View())->List();
+    EXPECT_TRUE(QTest::qWaitFor([&] { return list.GetFirstSelectedRow() >= 0; }, Patience));
+    EXPECT_EQ(list.GetCellText(list.GetFirstSelectedRow(), 7), "4000");
+}
+
 TEST_F(LogWindows, PrintingTheHistoryNamesTheChannelsByTheirPresentNumbers)
 {
     ChannelSettings& last = program.project->channels[program.project->channels.Count() - 1].settings;

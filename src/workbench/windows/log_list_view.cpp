@@ -25,6 +25,7 @@
 #include "workbench/main/docking_bars.h"
 #include "workbench/texts.h"
 
+#include <QDeadlineTimer>
 #include <QHeaderView>
 #include <QScrollBar>
 
@@ -41,7 +42,7 @@ constexpr int RowsPerClockCheck = 64;
 LogListView::LogListView(WindowKind kind, int SortModes::*order, const Text& helpTopic)
     : XListView(kind), m_order(order), m_helpTopic(helpTopic)
 {
-    m_fillTimer.callOnTimeout([this] { AddRows(FillSlice); });
+    m_fillTimer.callOnTimeout([this] { AddRows(); });
 }
 
 std::unique_ptr<MDIFrame> LogListView::MakeFrame(std::unique_ptr<LogListView> view, const QString& title, QSize size)
@@ -181,13 +182,12 @@ void LogListView::FillList()
     ShowOrder();
     m_nextEntry = 0;
     m_fillTimer.start(0);
-    AddRows(FillSlice);
+    AddRows();
 }
 
-void LogListView::AddRows(QDeadlineTimer deadline)
+void LogListView::AddRows()
 {
-    if (!m_fillTimer.isActive())
-        return;
+    const QDeadlineTimer deadline(FillSlice);
     XListCtrl& list = List();
     for (; m_nextEntry < EntryCount(); ++m_nextEntry) {
         if (m_nextEntry % RowsPerClockCheck == 0 && deadline.hasExpired())
@@ -202,6 +202,25 @@ void LogListView::AddRows(QDeadlineTimer deadline)
     list.verticalScrollBar()->setValue(m_scrollPosition);
     if (m_fitsLastColumn)
         FitLastColumn();
+    if (m_entryToShow)
+        ShowEntry(*m_entryToShow);
+}
+
+void LogListView::ShowEntry(int entry)
+{
+    m_entryToShow.reset();
+    if (m_fillTimer.isActive()) {
+        m_entryToShow = entry;
+        return;
+    }
+    for (int row = 0; row < List().GetItemCount(); ++row) {
+        if (EntryOfRow(row) != entry)
+            continue;
+        List().SelectRow(row);
+        // A new window has not got its size yet.
+        QTimer::singleShot(
+            0, this, [this, row] { List().scrollTo(List().model()->index(row, 0), QAbstractItemView::PositionAtTop); });
+    }
 }
 
 bool LogListView::IsNewestFirst() const

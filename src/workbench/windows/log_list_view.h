@@ -4,9 +4,10 @@
 #include "common/time/calendar.h"
 #include "toolkit/lists/x_list_view.h"
 
-#include <QDeadlineTimer>
 #include <QStringList>
 #include <QTimer>
+
+#include <optional>
 
 class MDIFrame;
 struct SortModes;
@@ -63,8 +64,8 @@ protected:
 
     /// False too while the list is being filled.
     bool HasRows() const { return !m_fillTimer.isActive() && List().GetItemCount() > 0; }
-    /// Has all rows at once.
-    void FinishFilling() { AddRows(QDeadlineTimer::Forever); }
+    /// Selects the entry's row and scrolls there, as soon as all rows are there.
+    void ShowEntry(int entry);
     bool MayExport() const;
     /// Never the log of a batch or of a file that another instance has sent.
     bool MayRemoveProjectLog() const;
@@ -83,7 +84,7 @@ protected:
     bool OnListColumnClick(int column) override;
 
 private:
-    void AddRows(QDeadlineTimer deadline);
+    void AddRows();
     bool IsNewestFirst() const;
     void ShowOrder();
     void SortRows();
@@ -98,6 +99,7 @@ private:
     int m_nextEntry = 0;
     int m_scrollPosition = 0;
     bool m_fitsLastColumn = false;
+    std::optional<int> m_entryToShow;
 };
 
 /// The names, without extension and in ascending order, of a folder's files that match the pattern.

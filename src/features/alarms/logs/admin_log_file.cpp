@@ -3,6 +3,7 @@
 #include "common/connector.h"
 #include "common/files/crc_trailer.h"
 #include "common/files/file_content.h"
+#include "common/files/file_work.h"
 #include "common/files/files.h"
 #include "common/files/folders.h"
 #include "common/files/paths.h"
@@ -16,6 +17,7 @@
 #include "common/time/time_text.h"
 #include "engine/hooks/automatic_actions.h"
 #include "engine/hooks/krs_client.h"
+#include "engine/project/recording/texts.h"
 #include "engine/settings/program/settings.h"
 #include "engine/settings/startup/startup_settings.h"
 #include "engine/settings/users/user_file.h"
@@ -95,6 +97,20 @@ AdminLogInfo ParseLine(QByteArrayView line)
     return {static_cast<TimeValue>(seconds), mark == 0 ? QString() : FromStoredText(line.sliced(mark + 1))};
 }
 
+/// Nothing for an altered one.
+std::optional<std::vector<AdminLogInfo>> ParseLog(const QByteArray& content)
+{
+    if (!VerifyBufferCrc(content, CrcCheck::Full) && !IsMasterControlOn())
+        return std::nullopt;
+    std::vector<AdminLogInfo> entries;
+    for (const QByteArray& line : content.split('\n')) {
+        if (!line.startsWith(LineMark))
+            break;
+        entries.push_back(ParseLine(QByteArrayView(line).sliced(1)));
+    }
+    return entries;
+}
+
 } // namespace
 
 QString GetAdminLogFileName()
@@ -125,17 +141,12 @@ void AdminLogFile::FlushPendingAdminMessages()
 std::vector<AdminLogInfo> ReadAdminLog()
 {
     const QByteArray content = Settings()->userFile.useKrs ? FetchServerLog() : ReadFileToBuffer(GetAdminLogFileName());
-    if (!VerifyBufferCrc(content, CrcCheck::Full) && !IsMasterControlOn()) {
+    std::optional<std::vector<AdminLogInfo>> entries;
+    DoFileWork(content.size(), text::ScanningData, BusyFlag::NoCancel,
+               [&](const WorkReport&) { entries = ParseLog(content); });
+    if (!entries)
         ServiceMessage(text::FileWasModified);
-        return {};
-    }
-    std::vector<AdminLogInfo> entries;
-    for (const QByteArray& line : content.split('\n')) {
-        if (!line.startsWith(LineMark))
-            break;
-        entries.push_back(ParseLine(QByteArrayView(line).sliced(1)));
-    }
-    return entries;
+    return entries.value_or(std::vector<AdminLogInfo>());
 }
 
 bool RemoveAdminLog()

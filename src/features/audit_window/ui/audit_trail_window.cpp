@@ -9,6 +9,7 @@
 #include "common/files/paths.h"
 #include "common/format.h"
 #include "common/log/service_message.h"
+#include "common/painted_loop.h"
 #include "common/texts.h"
 #include "common/time/clock.h"
 #include "common/time/time_text.h"
@@ -20,6 +21,7 @@
 #include "engine/hooks/krs_client.h"
 #include "engine/project/file/file_names.h"
 #include "engine/project/queues/command_queue.h"
+#include "engine/project/recording/texts.h"
 #include "engine/project/saving/save_manager.h"
 #include "engine/settings/program/settings.h"
 #include "engine/settings/startup/last_settings.h"
@@ -63,7 +65,9 @@ auto ReadRecords(const QString& folder, TimeValue from, TimeValue to)
         query.extension = "pnat";
     else if (users.useKrs)
         ShowMessage(Format(text::KrsConnectionFailed, users.krsComputerName));
-    return ReadAuditTrail(query);
+    std::optional<std::vector<AuditRecord>> records;
+    DoLongWork(text::ScanningData, BusyFlag::NoCancel, [&](const WorkReport&) { records = ReadAuditTrail(query); });
+    return records;
 }
 
 /// Where the copy of a device's file is. That of another computer is fetched from the central server.
@@ -165,8 +169,11 @@ void AuditTrailView::Refresh()
     const bool newestFirst = LastSettings()->sortModes.auditTrail == 0;
     if (newestFirst)
         std::ranges::reverse(*records);
-    for (const AuditRecord& record : *records)
+    PaintedLoop loop;
+    for (const AuditRecord& record : *records) {
+        loop.Next();
         AddRecord(List(), record);
+    }
     List().SetHeaderBitmap(TimeColumn, newestFirst ? HeaderBitmap::SortDescending : HeaderBitmap::SortAscending);
 }
 

@@ -1,6 +1,8 @@
 #include "features/batch/ui/batch_database_view.h"
 
 #include "common/connector.h"
+#include "common/files/file_work.h"
+#include "common/files/files.h"
 #include "common/files/paths.h"
 #include "common/format.h"
 #include "common/log/service_message.h"
@@ -8,6 +10,7 @@
 #include "engine/project/lifecycle/project_lookup.h"
 #include "engine/project/model/interfaces/window_layouts.h"
 #include "engine/project/model/project.h"
+#include "engine/project/recording/texts.h"
 #include "engine/settings/program/settings.h"
 #include "engine/settings/startup/last_settings.h"
 #include "engine/settings/users/user_access.h"
@@ -85,6 +88,15 @@ bool ShowChosenLayout(CProject& project)
     return true;
 }
 
+/// A long database takes a while when it has changed.
+std::shared_ptr<const BatchDatabaseContent> ReadContent(BatchDBManager& database)
+{
+    std::shared_ptr<const BatchDatabaseContent> content;
+    DoFileWork(GetFileSize64(database.Path()), text::ScanningData, BusyFlag::NoCancel,
+               [&](const WorkReport&) { content = database.Content(); });
+    return content;
+}
+
 } // namespace
 
 void ShowBatch(const BatchFileInfo& record)
@@ -134,7 +146,7 @@ BatchDatabaseView::BatchDatabaseView(QMainWindow& mainFrame)
         ChangeLastSettings([position](LastSettingsInfo& last) { last.batchDatabaseSplitter = position; });
     });
     m_watchTimer.callOnTimeout([this] {
-        if (const auto database = CurrentBatchDatabase(); database && database->Content() != m_content)
+        if (const auto database = CurrentBatchDatabase(); database && ReadContent(*database) != m_content)
             Refresh();
     });
     m_watchTimer.start(WatchInterval);
@@ -143,7 +155,7 @@ BatchDatabaseView::BatchDatabaseView(QMainWindow& mainFrame)
 void BatchDatabaseView::Refresh()
 {
     const std::shared_ptr<BatchDBManager> database = CurrentBatchDatabase();
-    m_content = database ? database->Content() : nullptr;
+    m_content = database ? ReadContent(*database) : nullptr;
     if (!database) {
         m_tree->clear();
         return hide();

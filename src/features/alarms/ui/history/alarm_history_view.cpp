@@ -28,8 +28,6 @@
 #include "workbench/texts.h"
 #include "workbench/windows/texts.h"
 
-#include <QTimer>
-
 #include <algorithm>
 
 namespace {
@@ -196,16 +194,7 @@ const AlarmHistoryListInfo* AlarmHistoryView::SelectedEntry() const
 void AlarmHistoryView::ScrollToTime(TimeValue time)
 {
     const auto later = std::ranges::find_if(m_entries, [time](const auto& alarm) { return alarm.startTime >= time; });
-    const int entry = std::max(0, static_cast<int>(later - m_entries.begin()) - 1);
-    FinishFilling();
-    for (int row = 0; row < List().GetItemCount(); ++row) {
-        if (EntryOfRow(row) != entry)
-            continue;
-        List().SelectRow(row);
-        // A new window has not got its size yet.
-        QTimer::singleShot(
-            0, this, [this, row] { List().scrollTo(List().model()->index(row, 0), QAbstractItemView::PositionAtTop); });
-    }
+    ShowEntry(std::max(0, static_cast<int>(later - m_entries.begin()) - 1));
 }
 
 // Commands. While a dialog is open, the window may be closed.

@@ -1,6 +1,7 @@
 #include "features/alarms/ui/logs/action_log_view.h"
 
 #include "common/connector.h"
+#include "common/files/file_work.h"
 #include "common/files/files.h"
 #include "common/files/paths.h"
 #include "common/format.h"
@@ -86,7 +87,9 @@ void ActionLogView::LoadLogFile(bool askForFile)
 
 void ActionLogView::ShowFile(const QString& path)
 {
-    std::optional<ActionLogContent> content = ReadActionLog(path);
+    std::optional<ActionLogContent> content;
+    DoFileWork(GetFileSize64(path), text::ScanningData, BusyFlag::NoCancel,
+               [&](const WorkReport&) { content = ReadActionLog(path); });
     if (!content) {
         ReportFileError(ErrorMode::Show, path);
         return;
