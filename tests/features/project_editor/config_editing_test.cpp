@@ -222,6 +222,17 @@ TEST_F(ConfigEditing, ABatchThatWaitsForItsHomeIsNotForgotten)
     EXPECT_EQ(project->settings.batchRestore.batchFilePath, "Bread.baf");
 }
 
+TEST_F(ConfigEditing, AProjectThatHasGoneToTheAlternativeFolderMeanwhileStaysThere)
+{
+    Open();
+    ASSERT_TRUE(QDir().mkpath(TestPath("away")));
+    SetProjectPath(*project, TestPath("away/Plant_(1).pro"));
+    project->files.onlineDataFile = TestPath("away/Plant_(1).dat");
+    ASSERT_EQ(CommitConfiguration(*session), CommitResult::Saved) << qPrintable(user.shown.join('\n'));
+    EXPECT_EQ(project->files.path.Get(), TestPath("away/Plant_(1).pro"));
+    EXPECT_EQ(project->files.onlineDataFile.Get(), TestPath("away/Plant_(1).dat"));
+}
+
 TEST_F(ConfigEditing, AFailedWriteOrAServerThatDoesNotTakeTheFileIsNoSave)
 {
     project->files.path = TestPath("missing/Plant.pro");

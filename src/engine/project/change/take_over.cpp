@@ -140,8 +140,6 @@ void TakeSettings(CProject& project, const CProject& source, bool wholeLists)
     if (project.IsMeasuring()) {
         settings.guid = old.guid;
         settings.userCurves = UserCurvesOnChannelsOf(source, project);
-    } else if (!wholeLists && source.files.path.Get() != project.files.path.Get()) {
-        project.files = source.files;
     }
 
     for (const ScriptEvent event : {ScriptEvent::EachScan, ScriptEvent::BeforeScan}) {
