@@ -72,14 +72,18 @@ private:
             return index < settings.dynamicAlarmFiles.size() ? settings.dynamicAlarmFiles[index].name : QString();
         };
         const QString chosen = nameOfChosen(m_edited);
-        const bool choosesOther = chosen != nameOfChosen(m_before);
+        const bool switchesOn = alarms.useDynamicAlarmFile && !m_before.alarms.useDynamicAlarmFile;
+        const bool isChoice = switchesOn || chosen != nameOfChosen(m_before);
         const auto found = std::ranges::find(m_now.dynamicAlarmFiles, chosen, &DAFInfo::name);
+        const bool isGone = found == m_now.dynamicAlarmFiles.end();
 
         m_edited.dynamicAlarmFiles = m_now.dynamicAlarmFiles;
         Follow(alarms.useDynamicAlarmFile, m_before.alarms.useDynamicAlarmFile, m_now.alarms.useDynamicAlarmFile);
-        alarms.dynamicAlarmFileIndex = choosesOther && found != m_now.dynamicAlarmFiles.end()
-                                           ? static_cast<int>(found - m_now.dynamicAlarmFiles.begin())
-                                           : m_now.alarms.dynamicAlarmFileIndex;
+        // No other band is switched on in its place.
+        if (isChoice && isGone)
+            alarms.useDynamicAlarmFile = m_now.alarms.useDynamicAlarmFile;
+        alarms.dynamicAlarmFileIndex = isChoice && !isGone ? static_cast<int>(found - m_now.dynamicAlarmFiles.begin())
+                                                           : m_now.alarms.dynamicAlarmFileIndex;
         if (m_now.dynamicAlarmFiles.empty())
             alarms.useDynamicAlarmFile = false;
     }

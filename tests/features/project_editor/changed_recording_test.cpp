@@ -215,6 +215,27 @@ TEST_F(ChangedRecording, TheAlarmBandAndReferenceThatTheConfigurationChoosesStay
     EXPECT_EQ(project->settings.zeroMeasurement.selected, 1);
 }
 
+TEST_F(ChangedRecording, TheAlarmBandThatTheConfigurationSwitchesOnIsTheOneThatItShows)
+{
+    Record(60);
+    for (const char* name : {"Cure", "Bake", "Cool"})
+        ASSERT_TRUE(CreateDAFEntry(*project, name, DAFReference::OneFile, {project->files.dataFile}));
+    AlarmSettings& alarms = project->settings.alarms;
+    alarms.dynamicAlarmFileIndex = 1;
+    const auto switchOn = [&](const std::function<void()>& meanwhile) {
+        alarms.useDynamicAlarmFile = false;
+        EXPECT_TRUE(Edit([&](ConfigSession& session) {
+            session.editProject->settings.alarms.useDynamicAlarmFile = true;
+            meanwhile();
+        }));
+    };
+    switchOn([&] { alarms.dynamicAlarmFileIndex = 2; }); // as scripts do
+    EXPECT_TRUE(alarms.useDynamicAlarmFile);
+    EXPECT_EQ(alarms.dynamicAlarmFileIndex, 1);
+    switchOn([&] { RemoveDAFEntry(*project, 1); });
+    EXPECT_FALSE(alarms.useDynamicAlarmFile) << "no other band guards in its place";
+}
+
 TEST_F(ChangedRecording, GroupsThatAScriptMakesWhileTheConfigurationIsOpenFollowTheirChannels)
 {
     SetGroupChannels(*project, FindOrCreateGroup(*project, "Ovens").name, std::vector{0});
