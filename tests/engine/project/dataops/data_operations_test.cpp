@@ -57,6 +57,15 @@ TEST_F(DataOperations, DeletedRecordsAreArchivedAndTheOneBeingRecordedStays)
     ASSERT_EQ(Archives().size(), 1);
     EXPECT_EQ(ScanNumbersOf(Archives().front()), (std::vector{0, 1, 2}));
     EXPECT_TRUE(TheAuditTrail().RecentRecords().back().texts.text.startsWith("AutoFile: "));
+
+    // A view in whose network folder a server records.
+    project->run.state.Clear(RunState::Measuring);
+    project->files.onlineDataFile = QString();
+    project->remote.runsOnServer = true;
+    project->autoFiles.list.at(1).fileTime += 10;
+    EXPECT_FALSE(DeleteAutoFileRecords(*project, std::vector(project->autoFiles.list)));
+    EXPECT_FALSE(QFile::exists(files[1].path));
+    EXPECT_TRUE(QFile::exists(files[2].path));
 }
 
 TEST_F(DataOperations, ARemovedProjectIsArchivedWithItsData)

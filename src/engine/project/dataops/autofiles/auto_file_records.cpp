@@ -22,6 +22,7 @@
 #include "engine/project/model/interfaces/project_views.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/project_locks.h"
+#include "engine/project/model/state/remote_state.h"
 #include "engine/project/recording/autofiles/auto_file_scan.h"
 #include "engine/project/recording/reading/checkpoints.h"
 #include "engine/project/recording/reading/data_file_state.h"
@@ -31,9 +32,19 @@
 
 namespace {
 
+/// A network folder does not show a server's lock, nor does its view know the present file. That was written last.
+bool IsBeingRecorded(const CProject& project, const AFInfo& record)
+{
+    if (!project.remote.runsOnServer)
+        return project.IsMeasuring() && IsSamePath(record.path, project.files.onlineDataFile);
+    const std::scoped_lock lock(AutoFileListLock());
+    return std::ranges::none_of(project.autoFiles.list,
+                                [&](const AFInfo& other) { return other.fileTime > record.fileTime; });
+}
+
 bool DeleteRecord(CProject& project, const AFInfo& record)
 {
-    if (project.IsMeasuring() && IsSamePath(record.path, project.files.onlineDataFile)) {
+    if (IsBeingRecorded(project, record)) {
         ShowMessage(text::AcquisitionInProgress);
         return false;
     }
