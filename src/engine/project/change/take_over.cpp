@@ -136,6 +136,12 @@ void TakeSettings(CProject& project, const CProject& source, bool wholeLists)
         settings.analyses = old.analyses;
         settings.reports = old.reports;
         settings.screens = ScreensOnChannelsOf(source, project);
+        // The batches of a unit start and name its files, perhaps only since then.
+        if (project.batch.linked && old.autoFile.mode == AutoFileMode::BatchManager) {
+            settings.autoFile.mode = old.autoFile.mode;
+            settings.autoStart.enabled = old.autoStart.enabled;
+            settings.autoStop.enabled = old.autoStop.enabled;
+        }
     }
     if (project.IsMeasuring()) {
         settings.guid = old.guid;
