@@ -1,10 +1,11 @@
 // For how long the windows do not answer while the program exports or prints a trend of 10 million samples, paints the
-// largest pictures that a browser can ask for, loads, prints and exports a log of 100,000 alarms, or opens, configures,
-// saves, starts, changes and stops projects of many channels, of which 13 windows show most. An event that is always
-// waiting, as a window waits to be painted, tells; the work of the windows' thread in that time tells what a busy
-// computer adds.
+// largest pictures that a browser can ask for, loads, prints and exports a log of 100,000 alarms, prints recorded rows
+// and the configuration of many channels, or opens, configures, saves, starts, changes and stops projects of many
+// channels, of which 13 windows show most. An event that is always waiting, as a window waits to be painted, tells; the
+// work of the windows' thread in that time tells what a busy computer adds.
 
 #include "answers/measure.h"
+#include "answers/printouts.h"
 #include "common/prompts.h"
 #include "common/time/clock.h"
 #include "common/time/time_text.h"
@@ -246,6 +247,7 @@ int main(int argc, char** argv)
         return EXIT_FAILURE;
     for (const int channels : ChannelCounts)
         MeasureManyChannels(program.folder.filePath(QString("Many%1.pro").arg(channels)), channels);
+    MeasurePrintouts(*project, program.folder.filePath(QString("Many%1.pro").arg(ChannelCounts[2])));
     MeasureTrend(*project, program.folder);
     MeasurePagePictures(*project);
     WriteAlarms(*project);

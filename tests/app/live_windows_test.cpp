@@ -207,7 +207,7 @@ TEST_F(LiveWindows, TheTextWindowPrintsAndEndsATestMeasurement)
     ASSERT_TRUE(QTest::qWaitFor([this] { return project.run.scanCount > 1; }, 30000));
     ASSERT_TRUE(RunCommand(Cmd::TextWindow));
     QPdfWriter pages(TestPath("text.pdf"));
-    EXPECT_TRUE(Find<TextView>(WindowKind::Text)->PrintScan(pages));
+    EXPECT_TRUE(PrintPages(pages, *Find<TextView>(WindowKind::Text)->PrintedScan()));
     const TextPageLayout page{.rows = 10, .blocks = 2};
     EXPECT_THAT((std::array{page.PageCount(0), page.PageCount(40), page.PageCount(41)}), ElementsAre(1, 2, 3));
 

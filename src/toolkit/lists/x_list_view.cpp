@@ -101,11 +101,6 @@ void XListView::OnFilePrint()
     const ListPrintOptions options = printOptions;
     const PageLayout* layout = options.printLayout.get();
     PrintDocument({.name = Title(), .layout = layout, .plainOrientation = PrinterOrientation::Landscape},
-                  [&](QPagedPaintDevice& printer) {
-                      if (!alive)
-                          return false;
-                      ListPrinter rows(*m_list, Title(), options);
-                      const PrintScope scope = MakePrintScope(project.get(), options.range, options.channels);
-                      return PrintPages(printer, rows, layout, scope) || rows.IsCancelled();
-                  });
+                  MakePrintScope(project.get(), options.range, options.channels),
+                  [&] { return alive ? std::make_shared<ListPrinter>(*m_list, Title(), options) : nullptr; });
 }

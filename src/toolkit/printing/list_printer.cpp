@@ -58,9 +58,9 @@ ListPrinter::ListPrinter(const XListCtrl& list, const QString& title, const List
 
 bool ListPrinter::GoesOn(qint64 rowsPrinted)
 {
-    m_cancelled = m_cancelled || (m_progress && !m_progress->Update(static_cast<double>(rowsPrinted))) ||
-                  platform::IsStopRequested();
-    return !m_cancelled;
+    if ((m_progress && !m_progress->Update(static_cast<double>(rowsPrinted))) || platform::IsStopRequested())
+        Cancel();
+    return !IsCancelled();
 }
 
 int ListPrinter::Paginate(QPainter& painter, const OutputArea& first, const OutputArea& following)

@@ -31,7 +31,7 @@ public:
 
     int Paginate(QPainter& painter, const OutputArea& first, const OutputArea& following) override;
     bool PrintPage(QPainter& painter, const OutputArea& area, int page) override;
-    bool IsCancelled() const override { return m_cancelled; }
+    bool MayPause() const override { return !m_progress; }
 
 private:
     struct Metrics;
@@ -56,5 +56,4 @@ private:
     std::pair<int, int> m_fittedTo; ///< widths of a character and of the paper
     std::vector<int> m_fittedWidths;
     std::optional<BusyWindow> m_progress;
-    bool m_cancelled = false;
 };

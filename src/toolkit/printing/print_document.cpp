@@ -11,6 +11,7 @@
 #include "toolkit/frames/frame_host.h"
 #include "toolkit/printing/printers.h"
 
+#include <QFile>
 #include <QPrinter>
 #include <QScopeGuard>
 
@@ -56,8 +57,31 @@ bool PrintDocument(const DocumentSetup& setup, const std::function<bool(QPagedPa
 
 bool PrintDocument(const DocumentSetup& setup, PageContent& content, const PrintScope& scope)
 {
-    return PrintDocument(setup,
-                         [&](QPagedPaintDevice& device) { return PrintPages(device, content, setup.layout, scope); });
+    return PrintDocument(setup, scope, [&] { return std::shared_ptr<PageContent>(std::shared_ptr<void>(), &content); });
+}
+
+bool PrintDocument(const DocumentSetup& setup, const PrintScope& scope,
+                   const std::function<std::shared_ptr<PageContent>()>& make)
+{
+    PrintScope attended = scope;
+    attended.showsProgress = !setup.printer;
+    bool printed = false;
+    PrintDocument(setup, [&](QPagedPaintDevice& device) {
+        const std::shared_ptr<PageContent> content = make();
+        printed = content && !content->IsCancelled() && PrintPages(device, *content, setup.layout, attended);
+        if (printed || !content || !content->IsCancelled())
+            return printed;
+        RemovePrintedFile(device);
+        return attended.showsProgress;
+    });
+    return printed;
+}
+
+void RemovePrintedFile(const QPagedPaintDevice& printer)
+{
+    const QString file = dynamic_cast<const QPrinter&>(printer).outputFileName();
+    if (!file.isEmpty())
+        QFile::remove(file);
 }
 
 QString StampedDocumentName(const QString& name)

@@ -52,7 +52,14 @@ struct DocumentSetup {
 /// Chooses the printer, lets `print` fill it and returns to the default printer. False when cancelled, and on a
 /// failure, which is logged and, after a dialog, shown.
 bool PrintDocument(const DocumentSetup& setup, const std::function<bool(QPagedPaintDevice&)>& print);
+/// With a progress window for many pages when the user was asked. Cancelling it leaves no file behind.
 bool PrintDocument(const DocumentSetup& setup, PageContent& content, const PrintScope& scope);
+/// For a content that is made once the printer is chosen. Null is a failure.
+bool PrintDocument(const DocumentSetup& setup, const PrintScope& scope,
+                   const std::function<std::shared_ptr<PageContent>()>& make);
+
+/// After the user has cancelled: half a document in a file would pass for a whole one.
+void RemovePrintedFile(const QPagedPaintDevice& printer);
 
 /// The name with the time of day behind it, to the millisecond.
 QString StampedDocumentName(const QString& name);

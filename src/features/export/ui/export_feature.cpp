@@ -21,21 +21,22 @@ void PrintListing(CProject& project, const ExportJob& job)
     PageLayoutPtr layout;
     if (!GetLayoutSelection(layout, {.project = &project, .slot = PrintLayoutSlot::Export, .singleFrameOnly = true}))
         return;
-    PrintDocument({.name = "ZELK Export", .layout = layout.get()}, [&](QPagedPaintDevice& device) {
-        const BusySection busy;
+    const BusySection busy;
+    const auto read = [&]() -> std::shared_ptr<PageContent> {
         ExportRows rows(project, job);
         if (!rows.HasData()) {
             ServiceMessage(text::RecordedFileGone);
-            return false;
+            return nullptr;
         }
         rows.ShowProgress();
-        ExportListing listing(project, job.settings, rows);
-        if (listing.IsTooLong()) {
-            ServiceMessageText("There are too many values to print. Choose a shorter time range.");
-            return false;
-        }
-        return PrintPages(device, listing, layout.get(), MakePrintScope(&project, job.range, job.channels));
-    });
+        auto listing = std::make_shared<ExportListing>(project, job.settings, rows);
+        if (!listing->IsTooLong())
+            return listing;
+        ServiceMessageText("There are too many values to print. Choose a shorter time range.");
+        return nullptr;
+    };
+    PrintDocument({.name = "ZELK Export", .layout = layout.get()}, MakePrintScope(&project, job.range, job.channels),
+                  read);
 }
 
 bool WriteChosenFile(CProject& project, const ExportJob& job)

@@ -27,6 +27,12 @@
 
 namespace {
 
+/// Whether a printout has failed because a configuration has replaced the channels under it.
+bool MustPrintAnew(bool printed, const ChannelWatch& channels)
+{
+    return !printed && channels.WereReplaced() && !platform::IsStopRequested();
+}
+
 struct JobText {
     explicit JobText(QString text)
         : layoutFile(text.remove(u'\r').section(u'\n', 0, 0)), printer(text.section(u'\n', 1, 1))
@@ -66,7 +72,7 @@ void PrintGraphicJob(CProject& project, const TrendPrintJob& job, const QString&
     const bool printed = PrintDocument(
         {TrendPrintJobName(project, request), layout.get(), job.printer},
         [&](QPagedPaintDevice& printer) { return PrintTrendJob(project, request, printer, layout.get(), printId); });
-    if (!printed && channels.WereReplaced() && !platform::IsStopRequested())
+    if (MustPrintAnew(printed, channels))
         PrintGraphicJob(project, job, printId);
 }
 
@@ -78,8 +84,11 @@ void PrintStatisticJob(CProject& project, const StatisticPrintOptions& options, 
     if (!job)
         return;
     AnnouncePrintout(project, job->range, PrintoutCode::StatisticJob);
-    PrintStatistics(project, *job, printId, autoFile,
-                    LoadPageLayout(options.printLayout, project, PrintLayoutSlot::Statistic).get(), options.printer);
+    const ChannelWatch channels(project);
+    const auto layout = LoadPageLayout(options.printLayout, project, PrintLayoutSlot::Statistic);
+    const bool printed = PrintStatistics(project, *job, printId, autoFile, layout.get(), options.printer);
+    if (MustPrintAnew(printed, channels))
+        PrintStatisticJob(project, options, range, dataFile, printId);
 }
 
 bool PrintNumericJob(CProject& project, const NumericPrintRequest& request, const QString& printId)
@@ -91,7 +100,9 @@ bool PrintNumericJob(CProject& project, const NumericPrintRequest& request, cons
                          {range, PrintedPositions(project, request.channels), request.step});
     const auto layout = LoadPageLayout(request.layoutFile, project, PrintLayoutSlot::OfflineNumeric);
     const QString name = request.documentName.isEmpty() ? NumPrintout::DocumentName(project) : request.documentName;
-    return PrintDocument({name, layout.get(), request.printer}, printout, printout.Scope(printId));
+    const ChannelWatch channels(project);
+    const bool printed = PrintDocument({name, layout.get(), request.printer}, printout, printout.Scope(printId));
+    return MustPrintAnew(printed, channels) ? PrintNumericJob(project, request, printId) : printed;
 }
 
 void PrintLayoutJob(CProject* project, const QString& jobText, const QString& printId)

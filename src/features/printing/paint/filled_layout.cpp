@@ -6,25 +6,22 @@
 #include "features/printing/paint/layout_file.h"
 #include "features/printing/paint/layout_printer.h"
 #include "features/printing/paint/multi_frame.h"
-
-#include <QPagedPaintDevice>
+#include "toolkit/printing/paint/page_feed.h"
 
 #include <algorithm>
 
-bool FilledLayout::Print(QPainter& painter, QPagedPaintDevice& device, PageContent& content,
-                         const PrintScope& scope) const
+bool FilledLayout::Print(QPainter& painter, PageFeed& feed, PageContent& content, const PrintScope& scope) const
 {
     const bool classic = !IsMultiFrame() && layout.FindFrame(layout.FindFirstFramePage(), 0);
     const bool printed =
-        classic ? PrintClassic(painter, device, content, scope) : PrintMultiFrame(painter, device, content, scope);
+        classic ? PrintClassic(painter, feed, content, scope) : PrintMultiFrame(painter, feed, content, scope);
     if (classic || (IsMultiFrame() && layout.GetMasterFrame()))
         return printed;
     WriteLogLine(Format("Printing: the layout %s has no master frame", layout.fileName));
     return false;
 }
 
-bool FilledLayout::PrintClassic(QPainter& painter, QPagedPaintDevice& device, PageContent& content,
-                                const PrintScope& scope) const
+bool FilledLayout::PrintClassic(QPainter& painter, PageFeed& feed, PageContent& content, const PrintScope& scope) const
 {
     const LayoutItem* firstFrame = layout.FindFrame(layout.FindFirstFramePage(), 0);
     const LayoutItem* nextFrame = layout.FindFrame(layout.FindContinuationPage(), 0);
@@ -37,7 +34,7 @@ bool FilledLayout::PrintClassic(QPainter& painter, QPagedPaintDevice& device, Pa
     const int covers = layout.CountLeadingEmptyPages();
     const int total = covers + pages + layout.CountTrailingEmptyPages();
     for (int number = 1; number <= total; ++number) {
-        if (number > 1 && !device.newPage())
+        if (!feed.Begin(number, total))
             return false;
         PrintLayout(painter, layout, layout.MapPageNumber(number, total), scope, inputTexts);
         const int page = number - covers - 1;
@@ -49,7 +46,7 @@ bool FilledLayout::PrintClassic(QPainter& painter, QPagedPaintDevice& device, Pa
     return true;
 }
 
-bool FilledLayout::PrintMultiFrame(QPainter& painter, QPagedPaintDevice& device, PageContent& content,
+bool FilledLayout::PrintMultiFrame(QPainter& painter, PageFeed& feed, PageContent& content,
                                    const PrintScope& scope) const
 {
     const std::vector<MultiFramePrintInfo> frames = PrepareMultiFramePrint(painter, layout, content, scope);
@@ -63,7 +60,7 @@ bool FilledLayout::PrintMultiFrame(QPainter& painter, QPagedPaintDevice& device,
     int number = 0;
     for (int page = 1; page <= layoutPages; ++page) {
         for (int pass = 0; pass < CountMultiFramePages(layout, frames, page); ++pass) {
-            if (++number > 1 && !device.newPage())
+            if (!feed.Begin(++number, total))
                 return false;
             PrintLayout(painter, layout, page, scope, inputTexts);
             complete &= PrintMultiFramePage(painter, layout, frames, page, pass);

@@ -16,17 +16,14 @@ public:
 
     bool IsLandscape() const override { return layout.orientation == PageOrientation::Landscape; }
     bool IsMultiFrame() const override { return layout.frameMode == FrameMode::MultiFrame; }
-    bool Print(QPainter& painter, QPagedPaintDevice& device, PageContent& content,
-               const PrintScope& scope) const override;
+    bool Print(QPainter& painter, PageFeed& feed, PageContent& content, const PrintScope& scope) const override;
 
     Layout layout;
     QStringList inputTexts; ///< one for each input field
 
 private:
-    bool PrintClassic(QPainter& painter, QPagedPaintDevice& device, PageContent& content,
-                      const PrintScope& scope) const;
-    bool PrintMultiFrame(QPainter& painter, QPagedPaintDevice& device, PageContent& content,
-                         const PrintScope& scope) const;
+    bool PrintClassic(QPainter& painter, PageFeed& feed, PageContent& content, const PrintScope& scope) const;
+    bool PrintMultiFrame(QPainter& painter, PageFeed& feed, PageContent& content, const PrintScope& scope) const;
 };
 
 /// For printouts that ask nobody. Null, which means plain pages, for an empty name and for a file that cannot be

@@ -11,6 +11,7 @@ public:
 
     int Paginate(QPainter& painter, const OutputArea& first, const OutputArea& following) override;
     bool PrintPage(QPainter& painter, const OutputArea& area, int page) override;
+    bool MayPause() const override { return true; }
     bool NumbersPlainPages() const override { return false; }
 
 private:

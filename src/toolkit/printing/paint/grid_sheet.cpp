@@ -151,8 +151,9 @@ GridSheetContent::Bars GridSheetContent::ParseBars(const QStringList& specificat
 
 bool GridSheetContent::GoesOn()
 {
-    m_cancelled = m_cancelled || (m_pause && !m_pause());
-    return !m_cancelled;
+    if (m_pause && !m_pause())
+        Cancel();
+    return !IsCancelled();
 }
 
 int GridSheetContent::Paginate(QPainter& painter, const OutputArea& first, const OutputArea& following)

@@ -55,7 +55,7 @@ public:
 
     int Paginate(QPainter& painter, const OutputArea& first, const OutputArea& following) override;
     bool PrintPage(QPainter& painter, const OutputArea& area, int page) override;
-    bool IsCancelled() const override { return m_cancelled; }
+    bool MayPause() const override { return true; }
 
 private:
     struct Bar {
@@ -75,7 +75,6 @@ private:
     bool GoesOn();
 
     WorkPause m_pause;
-    bool m_cancelled = false;
     std::vector<GridInfo> m_tables;
     std::vector<Bars> m_bars; ///< by table
     std::vector<Page> m_pages;

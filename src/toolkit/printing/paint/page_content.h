@@ -32,14 +32,20 @@ public:
     virtual int Paginate(QPainter& painter, const OutputArea& first, const OutputArea& following) = 0;
     /// Draws the 0-based page, perhaps more than once. The area is selected and clipped to. False on failure.
     virtual bool PrintPage(QPainter& painter, const OutputArea& area, int page) = 0;
-    /// By the user: the rest of the pages, which `PrintPage` refuses, is not missed.
-    virtual bool IsCancelled() const { return false; }
+    /// Whether events may be handled between its pages: what it prints is its own, or it notices a change.
+    virtual bool MayPause() const { return false; }
+    /// The rest of the pages is not missed.
+    void Cancel() { m_cancelled = true; }
+    virtual bool IsCancelled() const { return m_cancelled; }
 
     virtual bool NumbersPlainPages() const { return true; }
     /// Stands behind the page number.
     virtual QString PageNumberSuffix(int /*page*/) const { return {}; }
     /// Whether a master frame shows its only page again while the other frames go on.
     virtual bool RepeatsAsMaster() const { return false; }
+
+private:
+    bool m_cancelled = false;
 };
 
 /// How rows are spread over a first page and the pages that follow it.

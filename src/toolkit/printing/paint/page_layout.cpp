@@ -6,6 +6,7 @@
 #include "toolkit/paint/fonts.h"
 #include "toolkit/paint/primitives.h"
 #include "toolkit/paint/text_drawing.h"
+#include "toolkit/printing/paint/page_feed.h"
 
 #include <QPagedPaintDevice>
 
@@ -24,15 +25,16 @@ int FootHeight(const QPainter& painter)
     return GetCharCellSize(painter, PageNumberFont(painter)).height * 3 / 2;
 }
 
-bool PrintPlainPages(QPainter& painter, QPagedPaintDevice& device, PageContent& content)
+bool PrintPlainPages(QPainter& painter, PageFeed& feed, PageContent& content)
 {
+    const QPaintDevice& device = *painter.device();
     const int foot = content.NumbersPlainPages() ? FootHeight(painter) : 0;
     const OutputArea area{.rect = {0, 0, device.width(), device.height() - foot},
                           .font = MakePrintFont(painter, -PlainFontPoints),
                           .plainPage = true};
     const int pages = PaginateContent(painter, content, area, area);
     for (int page = 0; page < pages; ++page) {
-        if ((page > 0 && !device.newPage()) || !PrintContentPage(painter, content, area, page))
+        if (!feed.Begin(page + 1, pages) || !PrintContentPage(painter, content, area, page))
             return false;
         if (content.NumbersPlainPages())
             PrintPageNumber(painter, page + 1, pages, content.PageNumberSuffix(page));
@@ -50,7 +52,8 @@ bool PrintPages(QPagedPaintDevice& device, PageContent& content, const PageLayou
         return false;
     }
     const bool complete = Guarded("PrintPages", [&] {
-        return layout ? layout->Print(painter, device, content, scope) : PrintPlainPages(painter, device, content);
+        PageFeed feed(device, content, scope);
+        return layout ? layout->Print(painter, feed, content, scope) : PrintPlainPages(painter, feed, content);
     });
     return painter.end() && complete;
 }

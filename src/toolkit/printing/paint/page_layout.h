@@ -8,6 +8,7 @@
 #include <memory>
 
 class CProject;
+class PageFeed;
 class QPagedPaintDevice;
 struct Channel;
 struct GraphSettings;
@@ -27,6 +28,8 @@ struct PrintScope {
     QString dataFile = {};          ///< an automatic file; empty for the project's data as a whole
     std::optional<LegendSource> legend = {};
     std::shared_ptr<const GraphSettings> trendSettings = {}; ///< of a trend, for graphic frames
+    /// The user waits for it: while many pages are printed, the only thing that he can do is to cancel them.
+    bool showsProgress = false;
 };
 
 /// A print layout together with the texts of its input fields. Null stands for plain pages. GUI thread only.
@@ -37,8 +40,7 @@ public:
     virtual bool IsLandscape() const = 0;
     virtual bool IsMultiFrame() const = 0;
     /// Use PrintPages.
-    virtual bool Print(QPainter& painter, QPagedPaintDevice& device, PageContent& content,
-                       const PrintScope& scope) const = 0;
+    virtual bool Print(QPainter& painter, PageFeed& feed, PageContent& content, const PrintScope& scope) const = 0;
 };
 
 using PageLayoutPtr = std::shared_ptr<const PageLayout>;

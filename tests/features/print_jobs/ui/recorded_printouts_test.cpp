@@ -85,6 +85,13 @@ struct Editor : Prompts {
     Connection<Prompts> connection{*this};
 };
 
+void MoveLastToFront(ChannelList& channels)
+{
+    const Channel last = channels[2];
+    channels.Remove(2);
+    channels.Insert(0, last);
+}
+
 TEST_F(RecordedPrintouts, ATrendBeginsAnewWithAConfigurationThatNeedNotWaitForIt)
 {
     const Editor editor(*project, [](ChannelList& channels) {
@@ -98,15 +105,21 @@ TEST_F(RecordedPrintouts, ATrendBeginsAnewWithAConfigurationThatNeedNotWaitForIt
     EXPECT_THAT(pages[0].toStdString(), AllOf(HasSubstr("the last"), Not(HasSubstr("Tag 1"))));
 }
 
+TEST_F(RecordedPrintouts, ATableBeginsAnewWithAConfigurationThatIsAppliedBetweenItsPages)
+{
+    const Editor editor(*project, MoveLastToFront);
+    ASSERT_TRUE(SaveLayout(TestPath("book.ply"), BookLayout()));
+    ASSERT_TRUE(queue.QueueNumericPrintJob(*project, {.layoutFile = TestPath("book.ply")}));
+    const std::string pages = PrintNext().join(u'|').toStdString();
+    EXPECT_EQ(printers.documents.size(), 2u);
+    EXPECT_THAT(pages, AllOf(HasSubstr("Tag 3 Tag 1 Tag 2"), HasSubstr(":10 1.5000 1.0000 1.2500"), HasSubstr("Back")));
+}
+
 TEST_F(RecordedPrintouts, AStatisticShowsEachChannelsOwnValuesAlsoWhenTheChannelsAreReordered)
 {
     for (Channel& channel : project->channels)
         channel.settings.comment.clear();
-    const Editor editor(*project, [](ChannelList& channels) {
-        const Channel last = channels[2];
-        channels.Remove(2);
-        channels.Insert(0, last);
-    });
+    const Editor editor(*project, MoveLastToFront);
     ASSERT_TRUE(queue.QueueStatisticsPrintJob(*project, {}, {}, {}));
     EXPECT_THAT(PrintNext().join(u'|').toStdString(),
                 testing::ContainsRegex("001 Tag 3 0.5000.*002 Tag 1 0.*003 Tag 2 0.25"));

@@ -50,11 +50,10 @@ std::optional<InsertPosition> AskInsertPosition()
 void PrintConfiguration(ConfigSession& session, const PrintSelection& selection, const PageLayout* layout)
 {
     PrintDocument({.name = LoadResourceText(text::GridProjectConfiguration), .layout = layout},
-                  [&](QPagedPaintDevice& printer) {
+                  MakePrintScope(&*session.editProject), [&] {
                       // A sample rate that is none leaves the project's own.
                       StoreScanChoices(session);
-                      ConfigPrintout printout(session, selection);
-                      return PrintPages(printer, printout, layout, MakePrintScope(&*session.editProject));
+                      return std::make_shared<ConfigPrintout>(session, selection);
                   });
 }
 

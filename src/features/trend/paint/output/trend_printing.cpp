@@ -101,7 +101,8 @@ public:
         return !m_state.dataFileMissing && !m_state.outputCancelled;
     }
 
-    bool IsCancelled() const override { return m_state.outputCancelled; }
+    bool MayPause() const override { return m_state.reportOutput != nullptr; }
+    bool IsCancelled() const override { return m_state.outputCancelled || PageContent::IsCancelled(); }
     bool RepeatsAsMaster() const override { return true; }
 
 private:

@@ -93,6 +93,8 @@ bool PrintPages(GraphView& view)
         const bool cancelled = !view.PaintElsewhere("Printing...", [&] {
             printed = PrintTrend(state, printer, setup.layout, MakePrintScope(nullptr).printId, range);
         });
+        if (cancelled)
+            RemovePrintedFile(printer);
         return printed || (cancelled && !channels.WereReplaced());
     });
     return sent && printed;

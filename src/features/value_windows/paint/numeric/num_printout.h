@@ -37,6 +37,7 @@ public:
 
     int Paginate(QPainter& painter, const OutputArea& first, const OutputArea& following) override;
     bool PrintPage(QPainter& painter, const OutputArea& area, int page) override;
+    bool MayPause() const override { return true; }
     QString PageNumberSuffix(int page) const override { return m_grid.PageNumberSuffix(page); }
 
     static QString DocumentName(const CProject& project);

@@ -185,16 +185,16 @@ StatisticTable StatisticPrintout::TableIn(QPainter& painter, const OutputArea& a
 int StatisticPrintout::Paginate(QPainter& painter, const OutputArea& first, const OutputArea& following)
 {
     m_paging = {TableIn(painter, first).RowsIn(first.rect), TableIn(painter, following).RowsIn(following.rect)};
-    return m_paging.PageCount(std::ssize(ChannelsToPrint(m_project, m_job)));
+    m_rows = ChannelsToPrint(m_project, m_job);
+    return m_paging.PageCount(std::ssize(m_rows));
 }
 
 bool StatisticPrintout::PrintPage(QPainter& painter, const OutputArea& area, int page)
 {
     if (m_channels.WereReplaced())
         return false;
-    const std::vector<const Channel*> channels = ChannelsToPrint(m_project, m_job);
     const auto startOf = [&](int index) {
-        return channels.begin() + std::min<qint64>(m_paging.FirstRowOf(index), std::ssize(channels));
+        return m_rows.begin() + std::min<qint64>(m_paging.FirstRowOf(index), std::ssize(m_rows));
     };
     TableIn(painter, area).Draw(painter, area.rect, {startOf(page), startOf(page + 1)});
     return true;

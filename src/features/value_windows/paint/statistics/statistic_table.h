@@ -57,6 +57,7 @@ public:
 
     int Paginate(QPainter& painter, const OutputArea& first, const OutputArea& following) override;
     bool PrintPage(QPainter& painter, const OutputArea& area, int page) override;
+    bool MayPause() const override { return true; }
     bool RepeatsAsMaster() const override { return true; }
 
 private:
@@ -65,5 +66,6 @@ private:
     CProject& m_project;
     const ChannelWatch m_channels;
     MultiFramePrintJob m_job;
+    std::vector<const Channel*> m_rows;
     RowPaging m_paging;
 };

@@ -93,14 +93,14 @@ TextTable::Columns TextTable::PlaceColumns(const QPainter& painter) const
 {
     Columns at{};
     const int character = at.character = std::max(GetTextWidth(painter, "O"), 1);
-    at.tagLength = ColumnLength(m_settings.tags, m_longestTag, LengthOf(LoadResourceText(text::Tag)) + 1);
-    at.commentLength = ColumnLength(m_settings.comments, m_longestComment, LengthOf(LoadResourceText(text::Comment)));
+    at.tagLength = ColumnLength(m_settings->tags, m_longestTag, LengthOf(LoadResourceText(text::Tag)) + 1);
+    at.commentLength = ColumnLength(m_settings->comments, m_longestComment, LengthOf(LoadResourceText(text::Comment)));
     at.valueLength = (m_decimals > 0 ? m_decimals + 1 : 0) + ValueWidth + m_extraValueWidth;
     at.name = m_numberWidth * character;
     at.tag = at.name + m_nameWidth * character;
     at.comment = at.tag + at.tagLength * character;
     at.device = at.comment + at.commentLength * character;
-    at.value = at.device + (m_settings.deviceColumn ? DeviceWidth * character : 0);
+    at.value = at.device + (m_settings->deviceColumn ? DeviceWidth * character : 0);
     at.point = at.value + (m_extraValueWidth + DigitsBeforePoint) * character;
     at.unit = at.value + (at.valueLength - 1) * character + UnitGap;
     at.blockWidth = at.value + (at.valueLength - 1 + UnitWidth) * character;
@@ -141,14 +141,14 @@ bool TextTable::Draw(QPainter& painter, const QRect& area, const HistoryScans& s
 void TextTable::DrawHeader(QPainter& painter, const Columns& columns, QPoint at) const
 {
     const auto put = [&](int x, Text heading) { TextOutResourceText(painter, at.x() + x, at.y(), heading); };
-    painter.setPen(ToQColor(m_settings.textColor));
+    painter.setPen(ToQColor(m_settings->textColor));
     put(0, text::Number);
     put(columns.name, text::ChannelNameHeading);
     if (columns.tagLength > 0)
         put(columns.tag, text::Tag);
     if (columns.commentLength > 0)
         put(columns.comment, text::Comment);
-    if (m_settings.deviceColumn)
+    if (m_settings->deviceColumn)
         put(columns.device, text::Device);
     put(columns.value + 2 * columns.character, text::Value);
     put(columns.unit, text::Unit);
@@ -158,15 +158,15 @@ void TextTable::DrawLabels(QPainter& painter, const Columns& columns, QPoint at,
                            Target target) const
 {
     const auto put = [&](int x, const QString& label) { TextOutString(painter, at.x() + x, at.y(), label); };
-    painter.setPen(ToQColor(target == Target::Window ? NumberColor : m_settings.textColor));
+    painter.setPen(ToQColor(target == Target::Window ? NumberColor : m_settings->textColor));
     put(0, QString::number(channel.number) + u':');
-    painter.setPen(ToQColor(m_settings.textColor));
+    painter.setPen(ToQColor(m_settings->textColor));
     put(columns.name, ShownName(channel));
     if (columns.tagLength > 0)
         put(columns.tag, channel.settings.tag.left(columns.tagLength - 1));
     if (columns.commentLength > 0)
         put(columns.comment, channel.settings.comment.left(columns.commentLength - 1));
-    if (m_settings.deviceColumn)
+    if (m_settings->deviceColumn)
         put(columns.device, GetChannelDeviceName(channel));
     put(columns.unit, channel.settings.unit);
 }
@@ -177,7 +177,7 @@ bool TextTable::DrawValue(QPainter& painter, const Columns& columns, QPoint at, 
     const ScanChannelInfo info = scan.Value(0, channel.number - 1);
     const ValueText value = FormatValueOrStatus(info.value, info.status, columns.valueLength, channel.settings.decimals,
                                                 GetFormatFlags(channel) | ValueFormat::LeftAligned);
-    const Color plain = m_settings.useChannelColor ? channel.settings.color : m_settings.textColor;
+    const Color plain = m_settings->useChannelColor ? channel.settings.color : m_settings->textColor;
     painter.setPen(ToQColor(GetStatusColor(channel, info.status, plain)));
     const int start = TextOutDecimalAligned(painter, at.x() + columns.point, at.y(), value.ToString());
     return start >= at.x() + columns.value - columns.character;

@@ -28,7 +28,9 @@ public:
     };
 
     /// Both must outlive the table.
-    TextTable(CProject& project, const TextViewSettings& settings) : m_project(project), m_settings(settings) {}
+    TextTable(CProject& project, const TextViewSettings& settings) : m_project(project), m_settings(&settings) {}
+    /// The same channels with other settings.
+    TextTable(const TextTable& other, const TextViewSettings& settings) : TextTable(other) { m_settings = &settings; }
 
     /// Lists the channels with text output whose bit is set; all of them without a selection.
     void RebuildChannelList(const std::vector<std::uint8_t>* selection);
@@ -58,7 +60,7 @@ private:
                    const HistoryScans& scan) const;
 
     CProject& m_project;
-    const TextViewSettings& m_settings;
+    const TextViewSettings* m_settings;
     std::vector<int> m_positions;
     // In characters.
     int m_numberWidth = 0;

@@ -9,6 +9,7 @@
 #include "engine/hooks/batch_session.h"
 #include "engine/hooks/remote_client.h"
 #include "engine/hooks/remote_server.h"
+#include "engine/project/change/channel_watch.h"
 #include "engine/project/groups/channel_groups.h"
 #include "engine/project/lifecycle/project_prompts.h"
 #include "engine/project/model/project.h"
@@ -74,11 +75,13 @@ std::vector<MenuItem> OptionsMenu()
             {Cmd::Help, "&Help"}};
 }
 
-/// One scan on paper. `settings` are those that the table reads.
+/// One scan on paper, as the table showed it.
 class TextPages : public PageContent {
 public:
-    TextPages(const TextTable& table, TextViewSettings& settings, HistoryScans scan, int screenDotsPerInch)
-        : m_table(table), m_settings(settings), m_scan(std::move(scan)), m_dotsPerInch(screenDotsPerInch)
+    TextPages(CProject& project, const TextTable& table, const TextViewSettings& settings, HistoryScans scan,
+              int screenDotsPerInch)
+        : m_use(project), m_channels(project), m_settings(settings), m_table(table, m_settings),
+          m_scan(std::move(scan)), m_dotsPerInch(screenDotsPerInch)
     {
     }
 
@@ -94,12 +97,16 @@ public:
 
     bool PrintPage(QPainter& painter, const OutputArea& area, int page) override
     {
+        if (m_channels.WereReplaced())
+            return false;
         const QScopedValueRollback color(m_settings.textColor, area.plainPage ? m_settings.textColor : area.textColor);
         // A copy, so that no page widens a column and holds fewer channels than were counted.
         TextTable(m_table).Draw(painter, Prepare(painter, area), m_scan, static_cast<int>(m_paging.FirstRowOf(page)),
                                 TextTable::Target::Page);
         return true;
     }
+
+    bool MayPause() const override { return true; }
 
 private:
     QRect Prepare(QPainter& painter, const OutputArea& area) const
@@ -110,8 +117,10 @@ private:
         return rect;
     }
 
+    const ProjectUse m_use;
+    const ChannelWatch m_channels;
+    TextViewSettings m_settings;
     TextTable m_table;
-    TextViewSettings& m_settings;
     HistoryScans m_scan;
     int m_dotsPerInch;
     RowPaging m_paging;
@@ -301,13 +310,11 @@ void TextView::DrawScan(QPainter& painter, const HistoryScans& scan)
         update();
 }
 
-bool TextView::PrintScan(QPagedPaintDevice& device, const PageLayout* layout)
+std::shared_ptr<PageContent> TextView::PrintedScan()
 {
     std::optional<HistoryScans> scan = NewestScan();
-    if (!scan)
-        return false;
-    TextPages pages(m_table, m_settings, std::move(*scan), logicalDpiY());
-    return PrintPages(device, pages, layout, MakePrintScope(&m_project));
+    return scan ? std::make_shared<TextPages>(m_project, m_table, m_settings, std::move(*scan), logicalDpiY())
+                : nullptr;
 }
 
 void TextView::PrintWithDialog()
@@ -317,8 +324,8 @@ void TextView::PrintWithDialog()
     if (!GetLayoutSelection(layout, {&m_project, PrintLayoutSlot::OnlineText, true}) || !alive)
         return;
     m_printLayout = layout;
-    PrintDocument({.name = ParentFrame()->windowTitle(), .layout = layout.get()},
-                  [&](QPagedPaintDevice& printer) { return alive && PrintScan(printer, layout.get()); });
+    PrintDocument({.name = ParentFrame()->windowTitle(), .layout = layout.get()}, MakePrintScope(&m_project),
+                  [&] { return alive ? PrintedScan() : nullptr; });
 }
 
 bool TextView::MayClose()

@@ -35,8 +35,8 @@ public:
 
     TextViewSettings CurrentSettings() const;
     const TextTable& Table() const { return m_table; }
-    /// The newest scan. False when there is none or the printout fails.
-    bool PrintScan(QPagedPaintDevice& device, const PageLayout* layout = nullptr);
+    /// The newest scan on paper; null when there is none.
+    std::shared_ptr<PageContent> PrintedScan();
     bool MayClose() override;
 
 protected:

@@ -1,0 +1,54 @@
+#include "support/scripted_prompts.h"
+#include "support/ui/printouts.h"
+#include "toolkit/printing/paint/grid_sheet.h"
+#include "toolkit/printing/print_document.h"
+
+#include <QApplication>
+#include <QDialog>
+#include <QFileInfo>
+#include <QTimer>
+
+#include <gmock/gmock.h>
+
+using testing::ElementsAre;
+using testing::IsEmpty;
+
+namespace {
+
+class PrintedDocument : public testing::Test {
+protected:
+    /// The user takes the offered printer.
+    bool Print(int rows)
+    {
+        GridInfo table{.columns = {{"Head", 20}}};
+        for (int row = 0; row < rows; ++row)
+            table.AddRow({QString::number(row)});
+        GridSheetContent content({table});
+        QTimer::singleShot(0,
+                           [] { dynamic_cast<QDialog&>(*QApplication::activeModalWidget()).done(QDialog::Accepted); });
+        return PrintDocument({.name = "Rows"}, content, {});
+    }
+    QString File() const { return printers.documents.back().file; }
+
+    PdfPrinters printers;
+    ScriptedPrompts user;
+};
+
+TEST_F(PrintedDocument, ShowsTheProgressOfManyPages)
+{
+    ASSERT_TRUE(Print(100));
+    EXPECT_THAT(user.progressCaptions, IsEmpty());
+    ASSERT_TRUE(Print(2000));
+    EXPECT_THAT(user.progressCaptions, ElementsAre("Printing..."));
+    EXPECT_TRUE(PdfPages(File()).back().contains(" 1999 "));
+}
+
+TEST_F(PrintedDocument, LeavesNoFileWhenTheUserCancels)
+{
+    user.cancelAtPercent = 50;
+    EXPECT_FALSE(Print(2000));
+    EXPECT_THAT(user.shown, IsEmpty());
+    EXPECT_FALSE(QFileInfo::exists(File()));
+}
+
+} // namespace
