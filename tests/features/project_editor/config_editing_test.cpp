@@ -222,6 +222,16 @@ TEST_F(ConfigEditing, ABatchThatWaitsForItsHomeIsNotForgotten)
     EXPECT_EQ(project->settings.batchRestore.batchFilePath, "Bread.baf");
 }
 
+TEST_F(ConfigEditing, DataRecordedMeanwhileKeepTheirFormat)
+{
+    project->settings.format.blockCrc = false; // as in an old project
+    Open();
+    project->settings.format.blockCrc = true; // which the start changes
+    project->run.condition.Clear(ProjectState::NoRecordedData);
+    ASSERT_EQ(CommitConfiguration(*session), CommitResult::Saved) << qPrintable(user.shown.join('\n'));
+    EXPECT_TRUE(project->settings.format.blockCrc);
+}
+
 TEST_F(ConfigEditing, ABatchThatBeginsMeanwhileKeepsItsFiles)
 {
     project->settings.autoStart.enabled = true;

@@ -133,6 +133,9 @@ void TakeSettings(CProject& project, const CProject& source, bool wholeLists)
         settings.measurementStarts.times = old.measurementStarts.times;
         settings.home = old.home;
         settings.batchRestore = old.batchRestore;
+        // A first start settles it, and what is recorded has it then.
+        if (project.IsMeasuring() || project.HasRecordedData())
+            settings.format = old.format;
         settings.analyses = old.analyses;
         settings.reports = old.reports;
         settings.screens = ScreensOnChannelsOf(source, project);
