@@ -13,6 +13,7 @@
 #include "engine/project/model/interfaces/measurement_control.h"
 #include "engine/project/model/state/gap_state.h"
 #include "engine/project/model/state/project_alarms.h"
+#include "engine/project/model/state/remote_state.h"
 #include "engine/project/model/state/save_target.h"
 #include "engine/project/runtime/project_jobs.h"
 #include "engine/settings/program/settings.h"
@@ -111,6 +112,9 @@ TEST_P(Gaps, DataThatWereNotImportedAreKept)
 
     project->gaps.announced.clear();
     const QString path = Download(100, 5);
+    project->remote.runsOnServer = true;
+    EXPECT_EQ(ImportGapData(*project, path), GapImportResult::Failed) << "a server is recording into the file";
+    project->remote.runsOnServer = false;
     clock.Advance(16);
     {
         const FileSizeLimit full(1000);

@@ -28,6 +28,7 @@
 #include "engine/project/model/project_locks.h"
 #include "engine/project/model/state/gap_state.h"
 #include "engine/project/model/state/recorded_data.h"
+#include "engine/project/model/state/remote_state.h"
 #include "engine/project/recording/reading/checkpoints.h"
 #include "engine/project/recording/reading/data_file_state.h"
 #include "engine/settings/messages/messages.h"
@@ -203,8 +204,9 @@ GapImportResult FillFromAllDevices(CProject& project, CProject& gapData, GapImpo
 
 GapImportResult Import(CProject& project, const QString& path, GapImportMode mode, Flags<GapImportOption> options)
 {
-    // The scans that are to be filled may still be on their way to the file.
-    if (!MayEditData(project))
+    // The scans that are to be filled may still be on their way to the file. A network folder does not show that a
+    // server is recording into it.
+    if (project.remote.runsOnServer || !MayEditData(project))
         return GapImportResult::Failed;
     const DataMaintenance maintenance(project);
     UpdateDataFileInfo(project, true);
