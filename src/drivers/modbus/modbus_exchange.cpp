@@ -58,13 +58,14 @@ ModbusFraming ModbusFraming::Of(int deviceIndex)
     const bool directTcp = device.interfaceType == InterfaceType::ETHERNET && device.protocol == LinkProtocol::Direct;
     return {.rtu = settings ? settings->rtu : !directTcp,
             .unit = device.secAddress,
-            .checkHeader = !Startup()->deviceMode.Has(DeviceMode::ModbusNoReplyHeaderCheck)};
+            .checkHeader = !Startup()->deviceMode.Has(DeviceMode::ModbusNoReplyHeaderCheck),
+            .numbersRequests = !Startup()->deviceMode.Has(DeviceMode::ModbusTransactionIdZero)};
 }
 
 bool HasNumberedModbusReplies(int deviceIndex)
 {
     const ModbusFraming framing = ModbusFraming::Of(deviceIndex);
-    return !framing.rtu && framing.checkHeader && !Startup()->deviceMode.Has(DeviceMode::ModbusTransactionIdZero);
+    return !framing.rtu && framing.checkHeader && framing.numbersRequests;
 }
 
 ModbusExchange::ModbusExchange(ModbusFraming framing, std::uint16_t transaction, ModbusFunction function, int address)
@@ -148,7 +149,7 @@ int ModbusExchange::ReplyLength() const
 
 bool ModbusExchange::IsNumbered() const
 {
-    return !m_framing.rtu && m_framing.checkHeader && WordAt(m_frame, 0) != 0;
+    return !m_framing.rtu && m_framing.checkHeader && m_framing.numbersRequests;
 }
 
 QByteArrayView ModbusExchange::WithoutLateReplies(QByteArrayView received) const

@@ -34,6 +34,7 @@ struct ModbusFraming {
     bool rtu = false;
     int unit = 0;
     bool checkHeader = true;
+    bool numbersRequests = true; ///< those that scan; the others have number 0
 
     /// By the device's Modbus settings or, for a device of another driver, by its interface.
     static ModbusFraming Of(int deviceIndex);

@@ -502,6 +502,16 @@ TEST(ModbusFrames, ASoundRtuReplyCountsOnlyFromTheStationAndForTheFunctionThatWe
     }
 }
 
+TEST(ModbusFrames, TheEchoOfACoilIsFoundBehindALateReplyToAScan)
+{
+    using enum ModbusExchange::Verdict;
+    const auto coil = ModbusExchange::WriteCoil({.unit = 1}, 0, true);
+    const QByteArray late = QByteArray::fromHex("0007000000050103020007");
+    EXPECT_EQ(coil.Judge(late), Incomplete);
+    EXPECT_EQ(coil.Judge(QByteArray(late + coil.Request().toByteArray())), Answered);
+    EXPECT_GE(coil.ReplyLength(), late.size() + coil.Request().size());
+}
+
 TEST(ModbusFrames, CoilsComeEightToAByte)
 {
     constexpr int RtuFrameWithoutData = 5;
