@@ -48,6 +48,15 @@ void PrepareMathAgain(CProject& project)
     }
 }
 
+/// With what a broken write may have added.
+std::int64_t LengthOfRecording(const CProject& project)
+{
+    const QString dataFile = project.files.onlineDataFile;
+    const std::optional<PendingWrite>& broken = project.saving.pendingWrite;
+    return broken && broken->path == dataFile ? broken->length + broken->dataSize
+                                              : TheSaveManager().WrittenLength(dataFile);
+}
+
 /// Data without a project file count too: that file is written later than the first scans.
 QString FindUnusedName(const QString& folder, const QString& title)
 {
@@ -88,6 +97,7 @@ bool RelocateToAlternativeFolder(CProject& project)
     SetProjectPath(project, path);
     MoveRecordingLock(project);
 
+    const std::int64_t recordedLength = LengthOfRecording(project);
     const QString dataFile = MakeSubDataFileName(path, GetFileTitleAfterTilde(project.files.onlineDataFile, true));
     project.files.onlineDataFile = dataFile;
     project.files.dataFile = dataFile;
@@ -97,8 +107,10 @@ bool RelocateToAlternativeFolder(CProject& project)
         files.filesAtHome = std::exchange(files.list, {});
         for (AFInfo& file : files.filesAtHome) {
             file.fileTime = project.run.scanTime;
+            file.fileSize = 0;
             // The list knows the file being written from before its first scan.
             if (file.name == files.onlineName.Get()) {
+                file.fileSize = recordedLength;
                 file.scanCount = std::max<std::int64_t>(file.scanCount, 1);
                 file.lastTime = file.fileTime;
             }

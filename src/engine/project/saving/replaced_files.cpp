@@ -48,7 +48,7 @@ std::map<QString, ReplacedFile>& ReplacedFiles::Files()
         for (; guid != FormatGuid(ParseGuid(guid)) && !cursor.AtEnd(); guid = cursor.TakeText())
             path += u'\n' + guid;
         ReplacedFile file{.project = ParseGuid(guid)};
-        if (ScanNumbers(cursor.TakeLine(), file.lastScan) == 1)
+        if (ScanNumbers(cursor.TakeLine(), file.lastScan, file.lastSize) >= 1)
             m_files->emplace(path, file);
     }
     return *m_files;
@@ -59,7 +59,8 @@ void ReplacedFiles::Store()
     const QString list = GetProgramPath(ProgramPath::ReplacedFiles);
     QByteArray content;
     for (const auto& [path, file] : Files())
-        content += FormatStored("%s\r\n%s\r\n%lf\r\n", path, FormatGuid(file.project), file.lastScan);
+        content +=
+            FormatStored("%s\r\n%s\r\n%lf,%I64d\r\n", path, FormatGuid(file.project), file.lastScan, file.lastSize);
     if (content.isEmpty())
         RemoveFile(list);
     else if (!WriteFileWithCrc(list, content, true))

@@ -11,7 +11,8 @@
 /// A data file that was to be replaced while its drive was away.
 struct ReplacedFile {
     QUuid project;
-    TimeValue lastScan = 0; ///< None that it had then is later.
+    TimeValue lastScan = 0;    ///< None that it had then is later.
+    std::int64_t lastSize = 0; ///< It was no longer then; 0 if that is not known.
 };
 
 /// Those that are still there, also when the program has ended meanwhile. Under the save manager's lock.

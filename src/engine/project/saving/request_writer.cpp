@@ -125,13 +125,19 @@ WriteResult RequestWriter::Write(QueuedSave& request, const QString& target)
         m_tornWrites.insert_or_assign(target, *request.tornWrite);
     if (!HasSingleWriter(request.kind))
         request.tornWrite.reset();
-    m_hasBegunAnew = false;
-    if (result == WriteResult::Written && request.flags.Has(SaveFlag::Indexed)) {
-        m_hasBegunAnew = start == 0 && m_begunFiles.contains(target);
-        m_begunFiles.insert(target);
+    const bool isIndexed = result == WriteResult::Written && request.flags.Has(SaveFlag::Indexed);
+    m_hasBegunAnew = isIndexed && start == 0 && m_writtenLengths.contains(target);
+    if (isIndexed || (result == WriteResult::Written && request.IsProjectData()))
+        m_writtenLengths[target] = start + data.size();
+    if (isIndexed)
         WriteIndex(request, target, start);
-    }
     return result;
+}
+
+std::int64_t RequestWriter::WrittenLength(const QString& dataFile) const
+{
+    const auto length = m_writtenLengths.find(dataFile);
+    return length != m_writtenLengths.end() ? length->second : 0;
 }
 
 void RequestWriter::CutOffTornImage(const QString& imageFile)

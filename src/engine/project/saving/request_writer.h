@@ -2,8 +2,6 @@
 
 #include "engine/project/saving/save_queue.h"
 
-#include <QSet>
-
 #include <functional>
 #include <map>
 
@@ -21,6 +19,8 @@ public:
     WriteResult Write(QueuedSave& request, const QString& target);
     /// Whether the last write has begun an indexed data file for the second time.
     bool HasBegunAnew() const { return m_hasBegunAnew; }
+    /// Of the data file after the last write to it; 0 if there was none.
+    std::int64_t WrittenLength(const QString& dataFile) const;
 
     /// Before anybody else adds to an image file or second copy. False while it still ends in half a write.
     bool CutOffRemains(const QString& path);
@@ -54,7 +54,7 @@ private:
     void WriteIndex(const QueuedSave& request, const QString& dataFile, std::int64_t dataStart);
 
     std::map<QString, StaleIndex> m_staleIndexes;
-    QSet<QString> m_begunFiles; ///< indexed ones
+    std::map<QString, std::int64_t> m_writtenLengths; ///< of data files
     bool m_hasBegunAnew = false;
     std::map<QString, CopyState> m_copies;
     std::map<QString, std::int64_t> m_imageEnds;  ///< as the last write has left them

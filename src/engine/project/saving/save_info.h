@@ -60,4 +60,6 @@ struct SaveInfo {
     std::uint32_t pendingLimit = DefaultPendingLimit;
     /// A deletion: a file with a later scan has been recorded into since, and stays.
     std::optional<TimeValue> lastScan = {};
+    /// A deletion: so has one that is longer than this, unless it is 0, whatever the clock was that it was recorded by.
+    std::int64_t lastSize = 0;
 };

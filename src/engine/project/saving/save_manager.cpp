@@ -238,6 +238,12 @@ bool SaveManager::ResolveFailedSaves(CProject& project)
     return m_state->worker.ResolveFailedSaves(project);
 }
 
+std::int64_t SaveManager::WrittenLength(const QString& dataFile)
+{
+    const std::scoped_lock lock(*this);
+    return m_state->worker.WrittenLength(dataFile);
+}
+
 void SaveManager::DeleteReplacedFile(const QString& path)
 {
     const std::scoped_lock lock(*this);

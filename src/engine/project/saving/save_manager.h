@@ -45,6 +45,9 @@ public:
     /// last attempt. Returns whether there were any.
     bool ResolveFailedSaves(CProject& project);
 
+    /// How long the data file was after the last write to it; 0 if there was none.
+    std::int64_t WrittenLength(const QString& dataFile);
+
     /// Before a recording and its images are brought to a place: what a series has replaced there meanwhile goes.
     void DeleteReplacedFile(const QString& path);
 

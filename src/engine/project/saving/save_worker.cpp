@@ -106,11 +106,14 @@ void RemoveImages(const QString& dataFile)
 }
 
 /// Another run may have recorded into the file, or the user have restored it. What cannot be read may be later, too.
-bool HoldsLaterScans(const CProject& project, const QString& path, TimeValue lastScan)
+bool HoldsLaterScans(const CProject& project, const QString& path, const ReplacedFile& file)
 {
     RepairTornEnd(project, path);
+    const std::int64_t size = GetFileSize64(path);
     const DataFileTimes times = GetDataFileTimes(project, path);
-    return times.blockCount == 0 ? GetFileSize64(path) > 0 : times.range.last > lastScan + ScanTimeTolerance;
+    return times.blockCount == 0
+               ? size > 0
+               : times.range.last > file.lastScan + ScanTimeTolerance || (file.lastSize > 0 && size > file.lastSize);
 }
 
 bool IsHomeCheckDue(const CProject& project)
@@ -227,15 +230,18 @@ SaveWorker::Outcome SaveWorker::Delete(QueuedSave& request)
         RemoveFile(target);
     // A file that is being replaced may be on a drive that is away, and would come back with it.
     const bool isAway = request.flags.Has(SaveFlag::Rewrite) && !IsDirectory(GetFileDirectory(request.path));
-    if (isAway && isFirstAttempt && IsOwnDataFile(request))
+    if (isAway && isFirstAttempt && IsOwnDataFile(request)) {
         request.awaySince = GetLocalTimeSeconds();
+        request.lastSize = m_writer.WrittenLength(request.path);
+    }
     const std::optional<TimeValue> lastScan = request.lastScan ? request.lastScan : request.awaySince;
     const auto project = lastScan ? FindProject(request.copyOf) : nullptr;
+    const ReplacedFile file{request.copyOf, lastScan.value_or(GetLocalTimeSeconds()), request.lastSize};
     if (isAway || (lastScan && !project)) {
-        m_replaced.Add(request.path, {request.copyOf, lastScan.value_or(GetLocalTimeSeconds())});
+        m_replaced.Add(request.path, file);
         return isAway && !m_shuttingDown ? Outcome::Kept : Outcome::Done;
     }
-    if (!project || !HoldsLaterScans(*project, request.path, *lastScan)) {
+    if (!project || !HoldsLaterScans(*project, request.path, file)) {
         RemoveFile(request.path);
         m_writer.ForgetRemains(request.path);
         if (request.lastScan)
@@ -253,7 +259,7 @@ void SaveWorker::DeleteReplaced(const QString& path, bool withImages)
     const auto project = replaced ? FindProject(replaced->project) : nullptr;
     if (!project || !IsDirectory(GetFileDirectory(path)))
         return;
-    if (!HoldsLaterScans(*project, path, replaced->lastScan)) {
+    if (!HoldsLaterScans(*project, path, *replaced)) {
         RemoveFile(path);
         RemoveFile(MakeDeviceDataFileName(path));
         m_writer.ForgetRemains(path);

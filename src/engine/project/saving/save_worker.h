@@ -25,6 +25,8 @@ public:
     /// unless they are brought there afterwards.
     void DeleteReplaced(const QString& path, bool withImages);
 
+    std::int64_t WrittenLength(const QString& dataFile) const { return m_writer.WrittenLength(dataFile); }
+
     /// While the program ends, a failed request is neither kept waiting nor given more attempts.
     void SetShuttingDown(bool on) { m_shuttingDown = on; }
     /// Rises whenever a request enters or leaves the queue, or gets a new target.

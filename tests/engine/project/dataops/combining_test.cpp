@@ -247,6 +247,31 @@ TEST_P(Combining, WhatAnotherProgramHasRecordedWhileTheDriveWasAwayIsNotReplaced
     EXPECT_FALSE(QFile::exists(TestPath("home/Plant~00002.dat")));
 }
 
+TEST_P(Combining, NorIsWhatItHasAddedToAFileThereWhateverItsClock)
+{
+    MakeSource("Other", 12, 10);
+    const QByteArray added = ReadTestFile(TestPath("Other.dat"));
+    project = MakeTestProject(3);
+    project->settings.format.saveMode = GetParam();
+    QDir().mkpath(TestPath("home"));
+    SetProjectPath(*project, TestPath("home/Plant.pro"));
+    UseTwoFilesInTurn();
+    PrepareSaved();
+    RecordScans(0, 10);
+    clock.Set(Start + 3600);
+    ASSERT_TRUE(QDir().rename(TestPath("home"), TestPath("away")));
+    for (const int scan : {3600, 3601}) {
+        NextAutoFile();
+        Assemble(Start + scan, std::vector<ScanChannelInfo>(project->layout.storedChannelCount));
+        EXPECT_FALSE(TheSaveManager().Drain());
+    }
+    const QByteArray all = ReadTestFile(TestPath("away/Plant~00001.dat")) + added;
+    WriteTestFile(TestPath("away/Plant~00001.dat"), all);
+    ASSERT_TRUE(QDir().rename(TestPath("away"), TestPath("home")));
+    TheSaveManager().Drain();
+    EXPECT_TRUE(ReadTestFile(TestPath("home/Plant~00001.dat")).startsWith(all));
+}
+
 TEST_P(Combining, ASeriesThatIsStartedAgainWhileAwayStillKnowsItsFilesAtHome)
 {
     UseNumberedAutoFiles();
@@ -317,6 +342,29 @@ TEST_P(Combining, ASeriesThatIsAwaySparesWhatWasRecordedAtHomeWithAClockThatWasS
     RecordScans(30, 10);
     ASSERT_TRUE(ReturnProjectHome(*project));
     EXPECT_THAT(ReadScanNumbers({.file = TestPath("Plant~00001.dat")}), testing::IsSupersetOf(Numbers(20, 20)));
+}
+
+TEST_P(Combining, ASeriesThatIsAwayAlsoSparesThatInTheFileInWhichItsProjectLeftHome)
+{
+    UseTwoFilesInTurn();
+    PrepareSaved();
+    RecordScans(0, 10);
+    NextAutoFile();
+    RecordScans(3600, 10);
+    Relocate();
+    const auto away = project;
+    Restart();
+    project->autoFiles.number = 2;
+    MakeOnlineDataPath(*project);
+    RecordScans(20, 10);
+    project = away;
+    NextAutoFile();
+    ScanWithoutDrive(3610);
+    StartAway(AutoFileStart::Continue);
+    NextAutoFile();
+    RecordScans(30, 10);
+    ASSERT_TRUE(ReturnProjectHome(*project));
+    EXPECT_THAT(ReadScanNumbers({.file = TestPath("Plant~00002.dat")}), testing::IsSupersetOf(Numbers(20, 20)));
 }
 
 TEST_P(Combining, ASecondCopyWhoseDriveComesBackAfterTheReturnBringsNoOldScansBackEither)

@@ -151,13 +151,15 @@ void QueueDeletion(const QString& path)
 }
 
 /// Whatever of the earlier file still waits to be written goes with it.
-void QueueReplacement(const CProject& project, const QString& dataFile, std::optional<TimeValue> lastScan = {})
+void QueueReplacement(const CProject& project, const QString& dataFile, std::optional<TimeValue> lastScan = {},
+                      std::int64_t lastSize = 0)
 {
     TheSaveManager().SaveData({.kind = SaveKind::DeleteFile,
                                .path = dataFile,
                                .flags = SaveFlag::Rewrite,
                                .copyOf = project.settings.guid,
-                               .lastScan = lastScan});
+                               .lastScan = lastScan,
+                               .lastSize = lastSize});
 }
 
 /// No scan that the file had when its project left home is later. The next file's start tells more of that than the
@@ -400,7 +402,7 @@ void DeleteFileAtHome(const CProject& project, const QString& dataFile)
     // With later scans, the file holds what has come home already or another run has recorded.
     const TimeValue lastScan = LastScanAtHome(*replaced, files);
     const QString file = CounterpartOf(dataFile, project.files.path, home);
-    QueueReplacement(project, file, lastScan);
+    QueueReplacement(project, file, lastScan, replaced->fileSize);
     // In a folder, the second copy goes by the project's name, which was another one there.
     const QString copy = GetAdditionalSaveName(project);
     if (project.settings.secondCopy.enabled && GetFileBaseName(copy) == GetFileBaseName(project.files.path))
