@@ -1,17 +1,17 @@
 #include "engine/project/file/old_second_copy.h"
 
+#include "common/files/crc_trailer.h"
 #include "common/files/files.h"
 #include "common/files/paths.h"
 #include "common/format.h"
 #include "common/log/log.h"
-#include "common/system/program_state.h"
 #include "common/time/clock.h"
 #include "common/time/time_text.h"
 #include "engine/project/dataops/project_files.h"
 #include "engine/project/file/file_names.h"
 #include "engine/project/file/follow_up_files.h"
 #include "engine/project/file/foreign_setup.h"
-#include "engine/project/file/project_file.h"
+#include "engine/project/file/project_text.h"
 #include "engine/project/file/recording_lock.h"
 #include "engine/project/model/channels/channel_ops.h"
 #include "engine/project/model/open_projects.h"
@@ -127,15 +127,13 @@ void ForgetSecondCopy(const QString& path)
     if (!SavesSecondCopy(*old))
         return;
     old->settings.secondCopy = {};
-    // Storing a project takes this lock, whose holder may be waiting for the save thread.
+    // Storing a project takes this lock, whose holder may be waiting for the save thread, or for the windows' one while
+    // that does its work. For the same reason no other thread may store the project.
     std::unique_lock dataLock(DataFileLock(), std::defer_lock);
-    if (!IsUserInterfaceThread()) {
-        for (int attempt = 0; attempt < LockAttempts && !dataLock.try_lock(); ++attempt)
-            SleepMilliseconds(LockPollMilliseconds);
-        if (!dataLock)
-            return WriteLogLine(Format("%s still names the second copy of the new project", path));
-    }
-    SaveProjectFile(*old, {.targetPath = path});
+    for (int attempt = 0; attempt < LockAttempts && !dataLock.try_lock(); ++attempt)
+        SleepMilliseconds(LockPollMilliseconds);
+    if (!dataLock || !WriteFileWithCrc(path, FormatProjectFile(*old, old->settings.guid), false))
+        WriteLogLine(Format("%s still names the second copy of the new project", path));
 }
 
 } // namespace

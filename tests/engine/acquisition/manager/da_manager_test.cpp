@@ -11,6 +11,7 @@
 #include "engine/acquisition/manager/project_list.h"
 #include "engine/project/dataops/project_files.h"
 #include "engine/project/file/file_names.h"
+#include "engine/project/file/foreign_setup.h"
 #include "engine/project/file/old_second_copy.h"
 #include "engine/project/file/project_file.h"
 #include "engine/project/lifecycle/project_lifecycle.h"
@@ -181,6 +182,25 @@ TEST_F(Manager, AnOldSecondCopyMakesWayWhileWhoeverReadsTheDataWaitsForTheSaveTh
     EXPECT_EQ(moved.wait_for(std::chrono::seconds(10)), std::future_status::ready);
     reading.unlock();
     EXPECT_TRUE(moved.get());
+}
+
+TEST_F(Manager, AnOldSecondCopyOfManyChannelsMakesWayWhileTheWindowsWaitForTheLastSaves)
+{
+    const auto project = MakeProjectOn(first);
+    while (project->channels.Count() < ManyChannels)
+        AddDeviceChannel(*project, first, 1);
+    QDir().mkpath(TestPath("copy"));
+    project->settings.secondCopy = {true, TestPath("copy/Plant.pro")};
+    ASSERT_TRUE(SaveConfiguration(*project));
+    WriteTestFile(TestPath("copy/Plant.dat"), QByteArray(1000, 'x'));
+    const std::scoped_lock reading(DataFileLock());
+    const std::scoped_lock asAtTheEndOfAMeasurement(TheSaveManager());
+    ASSERT_TRUE(KeepOldSecondCopyApart(*project));
+    const QStringList kept = QDir(TestPath("copy")).entryList({"Plant.old*.pro"});
+    ASSERT_EQ(kept.size(), 1);
+    const auto old = ReadStoredSetup(TestPath("copy/" + kept.front()));
+    ASSERT_TRUE(old);
+    EXPECT_FALSE(old->settings.secondCopy.enabled);
 }
 
 TEST_F(Manager, AProjectThatAnotherProgramHasRecordedWithOtherChannelsIsNeitherStartedNorSaved)
