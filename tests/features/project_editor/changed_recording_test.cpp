@@ -1034,6 +1034,20 @@ TEST_F(ChangedRecording, EventsStayWithTheirChannelWhenAnotherIsInsertedWhileThe
     }
 }
 
+TEST_F(ChangedRecording, EventsStayWithTheirChannelWhenTheProgramIsKilledBeforeTheChangedProjectIsStored)
+{
+    AddChannelEvent(project->channels[1], {.time = 20, .text = "cleaned"});
+    ASSERT_TRUE(SaveChannelEvents(*project));
+    ASSERT_TRUE(SaveConfiguration(*project));
+    const auto edited = CreateCopy(*project);
+    edited->channels.Insert(0, {}).settings.uniqueId = 99;
+    ApplyConfiguration(*project, *edited, TakeMath::No, ChangeLogMode::None);
+    ASSERT_EQ(project->channels[2].events.size(), 1);
+    const auto opened = Open(project->files.path);
+    ASSERT_EQ(ReadChannelEvents(*opened), ChannelEventsRead::Read);
+    EXPECT_EQ(opened->channels[1].events.size(), 1);
+}
+
 TEST_F(ChangedRecording, TheAuditTrailNamesTheChosenAlarmStart)
 {
     const auto edited = engine.MakeProject(meter.Index(), "Edited");

@@ -14,6 +14,7 @@
 #include "engine/hooks/remote_client.h"
 #include "engine/project/events/texts.h"
 #include "engine/project/file/file_names.h"
+#include "engine/project/model/channels/project_channels.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/state/event_state.h"
 #include "engine/project/scan/time_base.h"
@@ -34,18 +35,29 @@ bool StartsWithNoCase(const TextCursor& cursor, QByteArrayView word)
            cursor.Rest().first(word.size()).compare(word, Qt::CaseInsensitive) == 0;
 }
 
-QByteArray FormatEvent(int channelNumber, const ChannelEventInfo& event)
+QByteArray FormatEvent(const Channel& channel, const ChannelEventInfo& event)
 {
-    return FormatBytes("%d,%1.12lf,%d,%d,1,0,0\n%s\n%s\n%s\n\n", channelNumber, event.time, event.symbol, event.color,
-                       ScrambleToHex(event.text), ScrambleToHex(event.userName), ScrambleToHex(event.userId));
+    return FormatBytes("%d,%1.12lf,%d,%d,1,%d,0\n%s\n%s\n%s\n\n", channel.number, event.time, event.symbol, event.color,
+                       channel.settings.uniqueId, ScrambleToHex(event.text), ScrambleToHex(event.userName),
+                       ScrambleToHex(event.userId));
+}
+
+/// The file may name the channels as they were numbered before or after a change that the project does not know. Old
+/// files have no ids.
+Channel* FindChannelOf(CProject& project, int number, int uniqueId)
+{
+    Channel* channel = project.channels.Find(number);
+    const bool isMeant = uniqueId == 0 || (channel && channel->settings.uniqueId == uniqueId);
+    return isMeant ? channel : FindChannelById(project, uniqueId);
 }
 
 void ReadEvent(CProject& project, TextCursor& cursor)
 {
     ChannelEventInfo event;
     int channelNumber = 0;
+    int uniqueId = 0;
     bool hasUser = false;
-    ScanNumbers(cursor.TakeLine(), channelNumber, event.time, event.symbol, event.color, hasUser);
+    ScanNumbers(cursor.TakeLine(), channelNumber, event.time, event.symbol, event.color, hasUser, uniqueId);
     event.text = UnscrambleFromHex(cursor.TakeLine());
     if (hasUser) {
         event.userName = UnscrambleFromHex(cursor.TakeLine());
@@ -54,7 +66,7 @@ void ReadEvent(CProject& project, TextCursor& cursor)
     }
     if (event.symbol < 0 || event.symbol > LastSymbol)
         event.symbol = 0;
-    if (Channel* channel = project.channels.Find(channelNumber)) {
+    if (Channel* channel = FindChannelOf(project, channelNumber, uniqueId)) {
         AddChannelEvent(*channel, std::move(event));
         ++project.events.channelEventCount;
     }
@@ -147,7 +159,7 @@ bool SaveChannelEvents(CProject& project, const ChannelEventFileOptions& options
         hasEvents |= !channel.events.empty();
         for (const ChannelEventInfo& event : channel.events) {
             if ((options.from == 0 || event.time >= options.from) && (options.to == 0 || event.time <= options.to)) {
-                text += FormatEvent(channel.number, event);
+                text += FormatEvent(channel, event);
                 ++written;
             }
         }

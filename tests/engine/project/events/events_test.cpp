@@ -101,7 +101,7 @@ TEST(ChannelEvents, SurviveTheirFile)
     EXPECT_EQ(copy[1][1].text, "b");
 
     ASSERT_TRUE(SaveChannelEvents(*project, {.path = TestPath("part"), .to = 11, .withCrc = false, .padding = 2}));
-    EXPECT_EQ(ReadFileToBuffer(TestPath("part")), "CHANNEL_EVENTS:\n2,10.500000000000,3,1193046,1,0,0\n" +
+    EXPECT_EQ(ReadFileToBuffer(TestPath("part")), "CHANNEL_EVENTS:\n2,10.500000000000,3,1193046,1,2,0\n" +
                                                       ScrambleToHex("a\nline") + '\n' + ScrambleToHex("Ann") + '\n' +
                                                       ScrambleToHex("7") + "\n\n#EVENTEND:\n\n" + QByteArray(2, '\0'));
 
