@@ -80,16 +80,29 @@ bool RenameWithIndex(const QString& dataFile, const QString& newName)
     return false;
 }
 
-void RenameSecondCopy(const CProject& project, const QString& dataFile, const QString& newName)
+struct RenamedFile {
+    QString oldName;
+    QString newName;
+    bool holdsImages = false;
+};
+
+/// Only once the measurement goes on: their drive may hang.
+void RenameSecondCopies(const CProject& project, const std::vector<RenamedFile>& renamed)
 {
-    if (!project.settings.secondCopy.enabled)
+    if (renamed.empty() || !project.settings.secondCopy.enabled)
         return;
     const std::scoped_lock lock(TheSaveManager());
     TheSaveManager().Drain();
     const QString base = GetAdditionalSaveName(project);
-    const QString copy = MakeCompanionFileName(base, dataFile);
-    if (FileExists(copy) && !RenameWithIndex(copy, MakeCompanionFileName(base, newName)))
-        ReportFailedRename(copy);
+    for (const RenamedFile& file : renamed) {
+        const auto copyOf = [&](const QString& name) {
+            return file.holdsImages ? ReplaceFileDirectory(name, GetFileDirectory(base))
+                                    : MakeCompanionFileName(base, name);
+        };
+        const QString copy = copyOf(file.oldName);
+        if (FileExists(copy) && !RenameWithIndex(copy, copyOf(file.newName)))
+            ReportFailedRename(copy);
+    }
 }
 
 /// Whether all that was recorded is on the disk. One that is away is waited for no longer than an attempt takes.
@@ -106,40 +119,35 @@ bool AwaitSaves(const CProject& project, double seconds)
 }
 
 /// What was recorded into one file so far becomes the first file of the series.
-void RenameToFirstFile(CProject& project)
+std::vector<RenamedFile> RenameToFirstFile(CProject& project)
 {
     const QString dataFile = project.IsMeasuring() ? project.files.onlineDataFile : project.files.dataFile;
     const qsizetype dot = RemoveFileExtension(dataFile).size();
     if (dot == dataFile.size() || dataFile.size() >= LongestRenamedPath)
-        return;
+        return {};
     if (project.IsMeasuring())
         AssignIRImageFiles(project, ImageFileChange::Continue); // hands over what the cameras have recorded
     const bool allSaved = AwaitSaves(project, project.IsMeasuring() ? HeldWaitSeconds : SaveWaitSeconds);
     const std::scoped_lock lock(DataFileLock());
     if (allSaved && !FileExists(dataFile))
-        return;
+        return {};
 
     const auto marked = [dot](QString path) { return path.insert(dot, FirstFileMark); };
     const QStringList images = ListIRImageFiles(dataFile);
     if (!allSaved || !RenameWithIndex(dataFile, marked(dataFile))) {
         ReportFailedRename(dataFile);
-        return;
+        return {};
     }
     project.files.dataFile = marked(dataFile);
-    RenameSecondCopy(project, dataFile, marked(dataFile));
-    const auto rename = [](const QString& image, const QString& newName) {
-        if (FileExists(image) && RenameFile(image, newName) != FILE_OK)
-            ReportFailedRename(image);
-    };
+    std::vector<RenamedFile> renamed{{dataFile, marked(dataFile)}};
     for (const QString& image : images) {
         if (image.size() >= LongestRenamedPath)
             continue;
-        rename(image, marked(image));
-        if (project.settings.secondCopy.enabled) {
-            const QString folder = GetFileDirectory(GetAdditionalSaveName(project));
-            rename(ReplaceFileDirectory(image, folder), ReplaceFileDirectory(marked(image), folder));
-        }
+        if (FileExists(image) && RenameFile(image, marked(image)) != FILE_OK)
+            ReportFailedRename(image);
+        renamed.push_back({image, marked(image), true});
     }
+    return renamed;
 }
 
 void SelectFirstAutoFile(CProject& project, bool replaceSelection)
@@ -152,11 +160,12 @@ void SelectFirstAutoFile(CProject& project, bool replaceSelection)
     files.selected = files.list.front();
 }
 
-void KeepAutoFilesInStep(CProject& project, AutoFileMode oldMode)
+std::vector<RenamedFile> KeepAutoFilesInStep(CProject& project, AutoFileMode oldMode)
 {
+    std::vector<RenamedFile> renamed;
     // A view may see the files of its server, which is recording into them.
     if (project.IsRemoteView())
-        return;
+        return renamed;
     const AutoFileMode mode = project.settings.autoFile.mode;
     if (mode == oldMode && mode == AutoFileMode::Standard) {
         MakeDataFileName(project);
@@ -166,7 +175,7 @@ void KeepAutoFilesInStep(CProject& project, AutoFileMode oldMode)
         InitAutoFile(project, AutoFileStart::Continue);
         SelectFirstAutoFile(project, false);
     } else if (mode != oldMode && oldMode == AutoFileMode::Off) {
-        RenameToFirstFile(project);
+        renamed = RenameToFirstFile(project);
         project.run.kind.Set(RunKind::AutoFileActive);
         InitAutoFile(project, AutoFileStart::NewSeries);
         MakeOnlineDataPath(project);
@@ -176,6 +185,7 @@ void KeepAutoFilesInStep(CProject& project, AutoFileMode oldMode)
         MakeDataFileName(project);
         MakeOnlineDataPath(project);
     }
+    return renamed;
 }
 
 /// As after any change of files: readers start the formulas anew with each.
@@ -243,19 +253,21 @@ ChannelList CopyChannels(const CProject& configuration)
     return copy;
 }
 
-/// The caller holds the measurement off the project.
-void Apply(CProject& project, const CProject& configuration, ChannelList channels, TakeMath takeMath)
+/// The caller holds the measurement off the project, and renames the second copies afterwards.
+std::vector<RenamedFile> Apply(CProject& project, const CProject& configuration, ChannelList channels,
+                               TakeMath takeMath)
 {
     const AutoFileMode oldMode = project.settings.autoFile.mode;
     const QString oldFile = project.files.onlineDataFile;
     RenumberAlarmBackup(project, configuration);
     TakeOverConfiguration(project, configuration, std::move(channels), takeMath, false);
-    KeepAutoFilesInStep(project, oldMode);
+    std::vector<RenamedFile> renamed = KeepAutoFilesInStep(project, oldMode);
     if (project.IsMeasuring() && project.files.onlineDataFile.Get() != oldFile)
         EnterNewFile(project);
     project.run.jobs.Set(ProjectJob::RefreshTitles);
     InitCloudUpload(project);
     InitSqlLogging(project);
+    return renamed;
 }
 
 /// The copy still has the inputs that its channels read when it was made.
@@ -299,11 +311,13 @@ void ApplyConfiguration(CProject& project, CProject& configuration, TakeMath tak
     AdaptOrDropBands(project, configuration);
     ChannelList channels = CopyChannels(configuration);
     const std::vector<int> formerIds = ReadEventsOfChannels(project);
+    std::vector<RenamedFile> renamed;
     {
         const ProjectLock hold(project);
-        Apply(project, configuration, std::move(channels), takeMath);
+        renamed = Apply(project, configuration, std::move(channels), takeMath);
     }
     SaveEventsOfRenumbered(project, formerIds);
+    RenameSecondCopies(project, renamed);
 }
 
 StartResult ChangeRunningProject(CProject& project, CProject& configuration, TakeMath takeMath, ChangeLogMode logMode)
@@ -328,9 +342,10 @@ StartResult ChangeRunningProject(CProject& project, CProject& configuration, Tak
     ChannelList channels = CopyChannels(configuration);
     const std::vector<int> formerIds = ReadEventsOfChannels(project);
     bool hasDeviceData = false;
+    std::vector<RenamedFile> renamed;
     {
         const ProjectLock hold(project);
-        Apply(project, configuration, std::move(channels), takeMath);
+        renamed = Apply(project, configuration, std::move(channels), takeMath);
         if (takeMath == TakeMath::Yes)
             hasDeviceData = OnChannelConfigChanged(project);
         else if (devices)
@@ -345,6 +360,7 @@ StartResult ChangeRunningProject(CProject& project, CProject& configuration, Tak
         project.alarms.deviceUpdates = std::exchange(configuration.alarms.deviceUpdates, {});
         UpdateDevices(project);
     }
+    RenameSecondCopies(project, renamed);
     // The measurement goes on while the user is asked about a file that cannot be written.
     if (hasDeviceData)
         SaveConfiguration(project, true);
