@@ -29,6 +29,7 @@ public:
         Follow(&ProjectSettings::userColors);
         Follow(&ProjectSettings::reduction);
         Follow(&ProjectSettings::timeSync);
+        Follow(&ProjectSettings::secondCopy);
         Follow(m_edited.electronicRecords.destinationFolder, m_before.electronicRecords.destinationFolder,
                m_now.electronicRecords.destinationFolder);
         m_edited.referenceFile = m_now.referenceFile;

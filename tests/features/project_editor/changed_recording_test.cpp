@@ -868,6 +868,34 @@ TEST_F(ChangedRecording, ASecondCopyIsLeftAloneByTheOldOneBesideItAndByProjectsM
     EXPECT_EQ(values("copy/Plant.pro"), 6);
 }
 
+TEST_F(ChangedRecording, ProjectsOfOneNameThatShareAFolderForSecondCopiesDoNotMixThem)
+{
+    ScriptedDevice& otherMeter = engine.devices.AddScripted(2);
+    Identify(otherMeter);
+    otherMeter.SetValues({3, 4});
+    const auto other = engine.MakeProject(otherMeter.Index(), "Other");
+    for (const char* folder : {"copy", "line"})
+        QDir().mkpath(TestPath(folder));
+    SetProjectPath(*other, TestPath("line/Plant.pro"));
+    MakeDataFileName(*other);
+    for (CProject* each : {project.get(), other.get()}) {
+        each->settings.secondCopy = {true, TestPath("copy")};
+        ASSERT_TRUE(SaveConfiguration(*each));
+    }
+    for (int run = 0; run < 2; ++run) {
+        Start(*other);
+        Start();
+        Scan(5);
+        Stop();
+        engine.Stop(*other);
+        engine.clock.Advance(1);
+    }
+    for (CProject* each : {project.get(), other.get()}) {
+        const QString copy = GetAdditionalSaveName(*Open(each->files.path));
+        EXPECT_EQ(ReadBack(*Open(copy), 1), ReadBack(*each, 1)) << copy.toStdString();
+    }
+}
+
 TEST_F(ChangedRecording, WhatStillWaitsForTheSecondCopyOfOtherChannelsDoesNotSpoilTheNewOne)
 {
     const auto move = [](const char* from, const char* to) {

@@ -374,6 +374,8 @@ StartResult DAManager::PrepareMeasurement(CProject& project, StartOptions option
             options.Set(StartOption::Silent);
         StartResult result = CheckProjectKind(project, options.Has(StartOption::Silent));
         if (IsPositive(result)) {
+            if (NameSecondCopyApart(project))
+                SaveConfiguration(project, true);
             GiveUpFormerSecondCopy(project);
             // The repair would cut it down to blocks of this project's length.
             if (KeepOldSecondCopyApart(project))

@@ -211,15 +211,18 @@ void AdaptOrDropBands(const CProject& project, CProject& configuration)
 }
 
 /// While the measurement is held off, there is little time left for a disk that is behind or hangs.
-void PrepareFiles(CProject& project, const CProject& configuration)
+void PrepareFiles(CProject& project, CProject& configuration)
 {
     if (project.IsMeasuring() && !project.settings.autoFile.IsOn() && configuration.settings.autoFile.IsOn()) {
         project.saving.retryAtOnce = true; // the drive may be back by now
         AwaitSaves(project, SaveWaitSeconds);
         project.saving.retryAtOnce = false;
     }
-    if (configuration.settings.secondCopy != project.settings.secondCopy)
+    if (configuration.settings.secondCopy != project.settings.secondCopy) {
+        if (project.IsMeasuring())
+            NameSecondCopyApart(configuration);
         KeepOldSecondCopyApart(configuration);
+    }
     const std::scoped_lock writeIsOver(TheSaveManager());
 }
 

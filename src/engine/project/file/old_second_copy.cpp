@@ -147,6 +147,21 @@ bool IsSecondCopyOfOther(const CProject& project)
     });
 }
 
+bool NameSecondCopyApart(CProject& project)
+{
+    if (project.IsRemoteView() || !SavesSecondCopy(project) || !IsSecondCopyOfOther(project))
+        return false;
+    const QString shared = GetAdditionalSaveName(project);
+    QString& name = project.settings.secondCopy.path;
+    int number = 1;
+    do
+        name = Format("%s(%d)%s", RemoveFileExtension(shared), ++number, ProjectFileExtension);
+    while (!ListFollowUpFiles(name, true).isEmpty());
+    WriteLogLine(Format("%s is the second copy of another project, that of %s is now %s", shared,
+                        project.files.path.Get(), name));
+    return true;
+}
+
 void GiveUpFormerSecondCopy(const CProject& project)
 {
     if (project.IsRemoteView())

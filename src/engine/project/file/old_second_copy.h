@@ -21,3 +21,7 @@ void GiveUpFormerSecondCopy(const CProject& project);
 /// Whether another project is being recorded into the second copy that this one names: it may have been made from that
 /// project.
 bool IsSecondCopyOfOther(const CProject& project);
+
+/// Before the project is recorded: where that is so, its second copy gets a name of its own in that folder, which stays
+/// among its settings. Whether it did.
+bool NameSecondCopyApart(CProject& project);
