@@ -172,6 +172,45 @@ TEST_F(Core, AClientCanChangeNoStoredChannelsOnceThereAreData)
     EXPECT_EQ(project.settings.zeroMeasurement.selected, 0);
 }
 
+TEST_F(Core, AClientsConfigurationKeepsWhatHasChangedHereSinceTheClientLoadedTheProject)
+{
+    struct Server : RemoteServer {
+        std::shared_ptr<QByteArray> ProjectFileOf(RemoteRequester, const QUuid&) override { return file; }
+        std::shared_ptr<QByteArray> file = std::make_shared<QByteArray>();
+        Connection<RemoteServer> connection{*this};
+    } server;
+    const ScriptedPrompts user;
+    ProjectSettings& settings = project.settings;
+    settings.dynamicAlarmFiles = {{.name = "Cure"}, {.name = "Dry"}};
+    settings.zeroMeasurement.records = {{1000, "Cold"}, {2000, "Warm"}};
+    ASSERT_EQ(SaveProjectFile(project), SaveResult::Saved);
+    *server.file = ReadTestFile(project.files.path);
+    const auto client = MakeProject();
+    ASSERT_EQ(OpenProject(*client, project.files.path), ProjectOpenResult::Opened);
+    const auto send = [&] {
+        ASSERT_EQ(SaveProjectFile(*client, {.targetPath = TestPath("sent.pro")}), SaveResult::Saved);
+        Run({.code = MF_CMD_RELOAD_CONFIGURATION, .text1 = TestPath("sent.pro"), .projectGuid = settings.guid});
+    };
+
+    settings.description.comments[0] = "by a script";
+    settings.onlineLayout = {"Start", true};
+    settings.dynamicAlarmFiles.insert(settings.dynamicAlarmFiles.begin(), DAFInfo{.name = "Bake"});
+    settings.zeroMeasurement.records.erase(settings.zeroMeasurement.records.begin());
+    client->settings.description.comments[1] = "by the client";
+    client->settings.alarms.dynamicAlarmFileIndex = 1;
+    client->settings.zeroMeasurement.selected = 1;
+    send();
+    EXPECT_EQ(settings.description.comments[0], "by a script");
+    EXPECT_EQ(settings.description.comments[1], "by the client");
+    EXPECT_EQ(settings.onlineLayout.reference, "Start");
+    EXPECT_EQ(settings.alarms.dynamicAlarmFileIndex, 2);
+    EXPECT_EQ(settings.zeroMeasurement.selected, 0);
+
+    settings.description.comments[1] = "newer";
+    send();
+    EXPECT_EQ(settings.description.comments[1], "newer") << "the client has not changed it again";
+}
+
 TEST_F(Core, BrowsersLoadTheirPagesAnewWhenAClientHasInsertedAChannel)
 {
     struct Browsers : WebNotifications {

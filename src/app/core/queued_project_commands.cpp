@@ -2,6 +2,7 @@
 
 #include "app/core/main_window.h"
 #include "common/connector.h"
+#include "common/files/file_content.h"
 #include "common/files/files.h"
 #include "common/log/message_log.h"
 #include "common/log/service_message.h"
@@ -15,6 +16,7 @@
 #include "engine/project/change/take_over.h"
 #include "engine/project/daf/daf_editing.h"
 #include "engine/project/file/project_file.h"
+#include "engine/project/file/project_text.h"
 #include "engine/project/lifecycle/project_lifecycle.h"
 #include "engine/project/lifecycle/project_lookup.h"
 #include "engine/project/math/math_preparation.h"
@@ -26,6 +28,7 @@
 #include "engine/project/model/state/remote_state.h"
 #include "engine/project/runtime/triggers.h"
 #include "engine/project/scan/time_base.h"
+#include "features/project_editor/document_changes.h"
 
 #include <algorithm>
 #include <map>
@@ -61,6 +64,19 @@ std::shared_ptr<CProject> ReadReceivedProject(const QString& path)
     const ProjectOpenOptions options{
         .flags = {ProjectOpenFlag::Quiet, ProjectOpenFlag::SkipAccessCheck, ProjectOpenFlag::IgnoreOrigin}};
     return OpenProjectWithBackup(*received, path, options) == ProjectOpenResult::Opened ? received : nullptr;
+}
+
+/// What has changed here since the client has loaded the project stays, unless the client has changed it, too.
+void KeepNewerSettings(const CProject& project, CProject& received, const QByteArray& loadedFile)
+{
+    const auto text = ProjectText::Split(loadedFile);
+    const std::shared_ptr<CProject> loaded = MakeProject();
+    if (text)
+        text->ReadHead(*loaded, true);
+    if (text && text->ReadBody(*loaded))
+        FollowSettings(received.settings, loaded->settings, project.settings);
+    else
+        KeepOwnLists(project.settings, received.settings);
 }
 
 void StartProject(CProject& project, Command command)
@@ -155,7 +171,9 @@ ReloadResult TakeReceivedConfiguration(CProject& project, Command command)
     if (!received)
         return ReloadResult::Unreadable;
     received->settings.origin = project.settings.origin;
-    KeepOwnLists(project.settings, received->settings);
+    const std::shared_ptr<QByteArray> clientsFile =
+        Connected<RemoteServer>().ProjectFileOf(command.client, project.settings.guid);
+    KeepNewerSettings(project, *received, clientsFile ? *clientsFile : QByteArray());
     received->settings.screens = ScreensOnChannelsOf(*received, project);
     received->files.path = project.files.path.Get();
     InitMath(*received, true);
@@ -171,6 +189,8 @@ ReloadResult TakeReceivedConfiguration(CProject& project, Command command)
         ApplyConfiguration(project, *received, takeMath, ChangeLogMode::Received);
     else if (ChangeRunningProject(project, *received, takeMath, ChangeLogMode::Received) != StartResult::Started)
         return ReloadResult::NotNow;
+    if (clientsFile)
+        *clientsFile = ReadFileToBuffer(command.text1);
     if (const auto renumbering = FollowChannels(formerIds, project))
         Connected<WindowLayouts>().FollowChannels(project, *renumbering,
                                                   Connected<RemoteServer>().IsCompanion(command.client));

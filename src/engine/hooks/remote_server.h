@@ -2,6 +2,8 @@
 
 #include "engine/hooks/remote_messages.h"
 
+#include <memory>
+
 class CProject;
 
 /// The clients that watch this instance. Unconnected, there are none. Any thread.
@@ -15,6 +17,12 @@ public:
     virtual int ZServFindClient(RemoteRequester /*requester*/) { return NoClient; }
     /// The desktop program beside a service, which has the same files.
     virtual bool IsCompanion(RemoteRequester /*requester*/) { return false; }
+    /// The project file as the client knows it, from which it makes a configuration. Empty when that is not known, null
+    /// when the client has gone. GUI thread.
+    virtual std::shared_ptr<QByteArray> ProjectFileOf(RemoteRequester /*requester*/, const QUuid& /*project*/)
+    {
+        return nullptr;
+    }
 
     /// False for an unknown client.
     virtual bool ZServSendToClient(int /*client*/, ZClientMessage, const RemotePayload& = {}) { return false; }

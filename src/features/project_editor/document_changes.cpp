@@ -89,12 +89,20 @@ private:
             alarms.useDynamicAlarmFile = false;
     }
 
+    /// The names are all that a project file has of the records.
     void FollowZeroMeasurement()
     {
-        const int chosen = m_edited.zeroMeasurement.selected;
-        const bool choosesOther = chosen != m_before.zeroMeasurement.selected;
-        m_edited.zeroMeasurement = m_now.zeroMeasurement;
-        if (choosesOther && chosen < std::ssize(m_now.zeroMeasurement.records))
+        const ZeroMeasurementSettings edited = std::exchange(m_edited.zeroMeasurement, m_now.zeroMeasurement);
+        const std::vector<ZMInfo>& now = m_now.zeroMeasurement.records;
+        int chosen = edited.selected;
+        if (chosen == m_before.zeroMeasurement.selected)
+            return;
+        if (chosen >= 0 && chosen < std::ssize(edited.records) &&
+            !std::ranges::equal(edited.records, now, {}, &ZMInfo::name, &ZMInfo::name)) {
+            const auto found = std::ranges::find(now, edited.records[chosen].name, &ZMInfo::name);
+            chosen = static_cast<int>(found - now.begin());
+        }
+        if (chosen < std::ssize(now))
             m_edited.zeroMeasurement.selected = chosen;
     }
 
@@ -148,12 +156,17 @@ void FollowGroups(const ConfigSession& session)
 
 } // namespace
 
+void FollowSettings(ProjectSettings& edited, const ProjectSettings& before, const ProjectSettings& now)
+{
+    Follower(edited, before, now).FollowAll();
+}
+
 void FollowDocument(ConfigSession& session)
 {
     if (!session.editingCopy)
         return;
     const ProjectSettings& now = session.document->settings;
-    Follower(session.editProject->settings, session.followed, now).FollowAll();
+    FollowSettings(session.editProject->settings, session.followed, now);
     session.editProject->settings.screens = ScreensOnChannelsOf(*session.editProject, *session.document);
     FollowAnalyses(*session.editProject, *session.document);
     FollowGroups(session);

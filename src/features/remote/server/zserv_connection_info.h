@@ -55,6 +55,8 @@ public:
     std::set<int> lockedDevices;
     /// By project, the unique ids of the channels as it has loaded them. Its own thread, or while that waits.
     std::map<QUuid, std::shared_ptr<const std::vector<int>>> loadedChannels;
+    /// By project, its file as the client has loaded or changed it. GUI thread.
+    std::map<QUuid, std::shared_ptr<QByteArray>> projectFiles;
 
 private:
     const MainTickUse m_tickUse; // the tick carries out what clients ask for

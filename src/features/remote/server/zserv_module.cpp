@@ -93,6 +93,20 @@ bool ZServModule::IsCompanion(RemoteRequester requester)
     return found;
 }
 
+std::shared_ptr<QByteArray> ZServModule::ProjectFileOf(RemoteRequester requester, const QUuid& project)
+{
+    std::shared_ptr<QByteArray> file;
+    ForEachClient([&](ZServConnectionInfo& client) {
+        if (client.Requester() != requester)
+            return;
+        std::shared_ptr<QByteArray>& known = client.projectFiles[project];
+        if (!known)
+            known = std::make_shared<QByteArray>();
+        file = known;
+    });
+    return file;
+}
+
 bool ZServModule::ZServSendToClient(int client, ZClientMessage message, const RemotePayload& payload)
 {
     const QByteArray frame = MessageFrame(message, payload);
