@@ -491,6 +491,36 @@ TEST_F(ScreensJourney, ButtonsAndSlidersOperateThePlantForThoseWhoMay)
     EXPECT_TRUE(Soon([&] { return !project.IsMeasuring(); }));
 }
 
+TEST_F(ScreensJourney, AnOutputWhoseDeviceIsAwayStaysInItsItems)
+{
+    const SWItemInfo led = Item(SWItemType::Led, {200, 10, 50, 50}, [](SWItemInfo& item) {
+        item.mode = static_cast<int>(SWLedKind::DigitalOutput);
+        item.text = "Lamp";
+    });
+    ReplaceScreens(project, {{ButtonItem(0, "All", SWButtonAction::PulseOutputs, {"Siren"}), led}, {}});
+    OpenEditor();
+    DialogDriver user;
+    ScriptedPrompts prompts;
+    prompts.inputs = {"2", "1s"};
+    user.OnDialog([](QWidget& button) {
+            auto& list = Control<XListCtrl>(button, ItemDialog::IdList);
+            for (const int column : {2, 3, 3})
+                ClickCellAt(list, 0, column, true);
+            Confirm(button);
+        })
+        .OnDialog(Confirm);
+    ClickAt({20, 20});
+    RunCommand(Cmd::EditorItemConfiguration);
+    user.OnDialog(Confirm);
+    ClickAt({220, 30});
+    RunCommand(Cmd::EditorItemConfiguration);
+    RunCommand(Cmd::EditorSave);
+    const ScreenDesign saved = Saved();
+    EXPECT_THAT(saved.items.at(0).actions.at(0).names, ElementsAre("Siren"));
+    EXPECT_EQ(saved.items.at(0).actions.at(0).value, 2) << "what is no number changes nothing";
+    EXPECT_EQ(saved.items.at(1).text, "Lamp");
+}
+
 TEST_F(ScreensJourney, EachActionGetsItsOptionsAndTheButtonRunsThem)
 {
     TheDAManager().RemoveProject(project);

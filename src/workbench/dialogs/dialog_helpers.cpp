@@ -79,14 +79,20 @@ bool CheckEmailAddressList(const QString& addresses)
     return true;
 }
 
+QStringList WithChosen(QStringList offered, const QStringList& chosen)
+{
+    for (const QString& name : chosen) {
+        if (!name.isEmpty() && !offered.contains(name))
+            offered += name;
+    }
+    return offered;
+}
+
 void FillDigitalOutputCombo(QComboBox& combo, const QString& selectedName)
 {
     constexpr auto NoOutput = "-----";
-    QStringList names = OfferedNames(DigitalOutputList());
-    // Closing the dialog must not lose an output whose device is away.
-    if (!selectedName.isEmpty() && selectedName != NoOutput && !names.contains(selectedName))
-        names += selectedName;
-    FillAfterFirst(combo, NoOutput, names, selectedName);
+    const QString chosen = selectedName == NoOutput ? QString() : selectedName;
+    FillAfterFirst(combo, NoOutput, WithChosen(OfferedNames(DigitalOutputList()), {chosen}), selectedName);
 }
 
 void FillPrinterCombo(QComboBox& combo, const QString& selectedName, const CProject* project)

@@ -18,6 +18,8 @@ bool CheckHexPassword(const QString& password);
 /// Addresses separated by ';'.
 bool CheckEmailAddressList(const QString& addresses);
 
+/// With what is chosen but not offered now: closing a dialog must not lose an output whose device is away.
+QStringList WithChosen(QStringList offered, const QStringList& chosen);
 // The first entry of these two lists stands for the empty name.
 void FillDigitalOutputCombo(QComboBox& combo, const QString& selectedName);
 /// For a remote project, the printers of its server.

@@ -230,6 +230,11 @@ bool AlarmDialog::SelectOutput(AlarmActionInfo& action)
     }
     if (outputs.empty())
         return false;
+    // A new length must not move the action from an output whose device is away to another one.
+    if (!action.text.isEmpty() && std::ranges::find(outputs, action.text, &DigitalOutputInfo::name) == outputs.end()) {
+        outputs.emplace_back().name = lines.emplace_back(action.text);
+        outputs.back().listIndex = action.outputIndex;
+    }
 
     AlarmOutputDialog dialog(lines);
     const auto selected = std::ranges::find(outputs, action.text, &DigitalOutputInfo::name);

@@ -34,7 +34,7 @@ void ChooseOutputs(QStringList& chosen, const QStringList& offered)
 {
     XCheckBoxSelect dialog;
     dialog.columns = {{text::Output, OutputColumnWidth}};
-    for (const QString& name : offered)
+    for (const QString& name : WithChosen(offered, chosen))
         dialog.rows.push_back({chosen.contains(name), {name}});
     if (dialog.DoModal() != IdOk)
         return;
@@ -241,8 +241,11 @@ void SWBListCtrl::EditOptions(SWActionInfo& action)
         AskFormula(action, m_context.project);
     } else {
         const Text& prompt = kind == Kind::PulseOutputs ? text::PulseLengthPrompt : text::Value;
-        if (const QString answer = Ask(prompt, NumberLength, FloatToString(action.value)); !answer.isEmpty())
-            action.value = static_cast<float>(ParseFloatValue(answer));
+        const QString answer = Ask(prompt, NumberLength, FloatToString(action.value));
+        bool isNumber = false;
+        const double value = ParseFloatValue(answer, &isNumber);
+        if (isNumber && !answer.isEmpty())
+            action.value = static_cast<float>(value);
     }
 }
 

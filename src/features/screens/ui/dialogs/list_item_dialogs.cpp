@@ -185,7 +185,8 @@ void DialogSWEditorLED::FollowKind()
     const bool collective = Kind() == SWLedKind::CollectiveAlarm;
     static_cast<QLabel*>(m_source.State().label)->setText(Format("%s:", ofOutput ? text::Output : text::Channel));
     m_source->clear();
-    m_source->addItems(ofOutput ? AllDigitalOutputNames() : ChannelChoiceLines(m_context.project));
+    m_source->addItems(ofOutput ? WithChosen(AllDigitalOutputNames(), {m_item.text})
+                                : ChannelChoiceLines(m_context.project));
     m_source->setCurrentIndex(std::max(ofOutput ? m_source->findText(m_item.text) : m_item.channel - 1, 0));
 
     if (ofOutput || collective)

@@ -4,6 +4,7 @@
 #include "features/alarms/ui/settings/daq_alarm_dialog.h"
 #include "features/alarms/ui/settings/level_dialogs.h"
 #include "features/alarms/ui/settings/set_alarm_values_dialog.h"
+#include "support/test_devices.h"
 #include "support/ui/settings_dialog_test.h"
 
 namespace {
@@ -144,6 +145,28 @@ TEST_F(AlarmDialogs, NewActionsAreCheckedAndDescribed)
     EXPECT_EQ(settings.alarms.Action(5).option, ScriptAtAlarmStart | ScriptAtAlarmEnd);
     EXPECT_EQ(GetDaqAlarmPermissions(*project).levels,
               (std::array{true, true, true, false, false, true, false, false}));
+}
+
+TEST_F(AlarmDialogs, AnActionKeepsItsOutputWhileTheDeviceIsAway)
+{
+    TestDevices devices;
+    devices.AddScripted().OfferIo(0, 1, 0);
+    AlarmActionInfo action;
+    action.type = ALARM_ACTION_OUTPUT;
+    action.text = "Siren";
+    AddAlarmAction(settings.alarms, action);
+    user.OnDialog([](QWidget& dialog) {
+            Control<QListWidget>(dialog, AlarmDialog::IdActions).setCurrentRow(4);
+            Click(dialog, AlarmDialog::IdEdit);
+            Click(dialog, IdOk);
+        })
+        .OnDialog([](QWidget& dialog) {
+            Choose(dialog, AlarmOutputDialog::IdBehaviour, "Reset with Ack");
+            Click(dialog, IdOk);
+        });
+    EXPECT_EQ(dialogs.EditAlarmSettings(access), SettingsResult::Modified);
+    EXPECT_EQ(settings.alarms.Action(4).text, "Siren");
+    EXPECT_EQ(settings.alarms.Action(4).Behaviour(), OutputBehaviour::ResetWithAck);
 }
 
 TEST_F(AlarmDialogs, SmsNeedsNumberAndTextAndAnImageActionStartsFromItsDefaults)
