@@ -96,7 +96,7 @@ bool TestAlarmBand(CProject& project, TimeValue scanTime, const Channel& channel
     const DAFInfo* file = ActiveFile(project);
     if (!file || !channel.run.inDAF)
         return false;
-    const Bands bands = ComputeBands(project.daf, *file, channel, scanTime - LiveCurveStart(project));
+    const Bands bands = ComputeBands(project.daf, *file, channel, SecondsSinceCurveStart(project, scanTime));
     StoreBands(project, channel.run.dafSlot, bands);
 
     const ScanChannelInfo value = channel.run.current;

@@ -3,6 +3,7 @@
 #include "common/strings/identifiers.h"
 #include "common/time/locale_settings.h"
 #include "common/time/time_text.h"
+#include "common/time/time_zone.h"
 #include "engine/acquisition/alarms/alarm_backup.h"
 #include "engine/acquisition/alarms/online_alarms.h"
 #include "engine/project/alarms/alarm_file_reader.h"
@@ -269,6 +270,30 @@ TEST(AlarmPass, BandsFollowTheReferenceAcrossBothSets)
     EXPECT_EQ(bands(3, 999), std::pair(true, false));
     EXPECT_EQ(bands(4, 999), std::pair(false, false));
     EXPECT_FALSE(LoadValueSlot(daf.bands.data()).IsValid());
+}
+
+TEST(AlarmPass, BandsGoOnWhenSummerTimeEnds)
+{
+    ASSERT_TRUE(UseTimeZone("Europe/Berlin"));
+    AlarmRig rig;
+    DAFInfo& file = rig.project->settings.dynamicAlarmFiles.emplace_back();
+    const double shownSeconds = MakeTimeValue({.day = 1, .month = 11, .year = 2024}) - Start;
+    file.zones = {{0, 2 * shownSeconds, {{true, -1, 1}}}};
+    rig.project->settings.alarms.useDynamicAlarmFile = true;
+    SetBufferSelection(rig.project->channels[0], true);
+    DAFState& daf = rig.project->daf;
+    daf.channelCount = 1;
+    daf.bands.resize(2 * ValueSlotSize);
+    daf.sets[0].filled = true;
+    daf.sets[0].times = {0, shownSeconds, shownSeconds + SecondsPerHour, shownSeconds + 2 * SecondsPerHour};
+    daf.sets[0].values[0].resize(4 * ValueSlotSize);
+    for (int sample = 0; sample < 4; ++sample)
+        StoreValueSlot(&daf.sets[0].values[0][sample * ValueSlotSize], {0, 100.0f * sample});
+    rig.Scan(shownSeconds, {200});
+    EXPECT_FALSE(rig.State(1, UpperBandLevel).active);
+    EXPECT_FALSE(rig.State(1, LowerBandLevel).active);
+    rig.Scan(shownSeconds + 1, {100});
+    EXPECT_TRUE(rig.State(1, LowerBandLevel).active);
 }
 
 TEST(AlarmAcknowledgement, IsLoggedOnceAndRetriggersAfterItsOwnDelay)

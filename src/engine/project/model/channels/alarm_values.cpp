@@ -137,16 +137,6 @@ AlarmValue RemoteLimit(const Channel& channel, int level)
     return {state.remoteLimit, state.remoteLimitValid};
 }
 
-/// In the hour that the clock repeats as summer time ends, the clock itself knows the pass of the newest scan.
-double SecondsSinceCurveStart(const CProject& project)
-{
-    const TimeValue scan = project.run.scanTime;
-    const int repeated = SecondsToRepeatedTime(scan);
-    const bool isSecondPass = repeated != 0 && GetStandardTime() > scan - repeated / 2.0;
-    return (isSecondPass ? scan : ApplyDaylightSavingShift(scan, -1)) -
-           ApplyDaylightSavingShift(LiveCurveStart(project), -1);
-}
-
 TimeValue RecordedCurveStart(const CProject& project, const RecordedContext& recorded)
 {
     if (recorded.sectionStart != 0)
@@ -231,6 +221,15 @@ TimeValue LiveCurveStart(const CProject& project)
     return std::max(start, project.autoFiles.fileStartTime.load());
 }
 
+double SecondsSinceCurveStart(const CProject& project, TimeValue scan)
+{
+    // In the hour that the clock repeats as summer time ends, the clock itself knows the pass of the newest scan.
+    const int repeated = SecondsToRepeatedTime(scan);
+    const bool isSecondPass = repeated != 0 && GetStandardTime() > scan - repeated / 2.0;
+    return (isSecondPass ? scan : ApplyDaylightSavingShift(scan, -1)) -
+           ApplyDaylightSavingShift(LiveCurveStart(project), -1);
+}
+
 std::optional<double> GetUserCurveValue(const CProject& project, int curveIndex, const RecordedContext* recorded)
 {
     const std::vector<UserCurveInfo>& curves = project.settings.userCurves;
@@ -239,7 +238,7 @@ std::optional<double> GetUserCurveValue(const CProject& project, int curveIndex,
     if (recorded)
         return EvaluateUserCurve(curves[curveIndex], recorded->time, RecordedCurveStart(project, *recorded));
     if (curves[curveIndex].timeReference == CurveTimeReference::Relative)
-        return EvaluateUserCurve(curves[curveIndex], SecondsSinceCurveStart(project), 0);
+        return EvaluateUserCurve(curves[curveIndex], SecondsSinceCurveStart(project, project.run.scanTime), 0);
     return EvaluateUserCurve(curves[curveIndex], project.run.scanTime, 0);
 }
 
