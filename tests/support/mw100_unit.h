@@ -146,7 +146,7 @@ private:
         if (!refused.isEmpty() && command.startsWith(refused))
             return false;
         if (command == "DS0" || command == "DS1")
-            m_acquiresSince = command == "DS0" ? std::optional(GetLocalTimeSeconds()) : std::nullopt;
+            Acquire(command == "DS0");
         else if (command == "PS0" || command == "PS1")
             recording = command == "PS0";
         else if (command.startsWith("EX"))
@@ -188,7 +188,13 @@ private:
         const double interval = IntervalOf(group);
         if (!m_acquiresSince || interval <= 0)
             return 0;
-        return static_cast<std::int64_t>((GetLocalTimeSeconds() - *m_acquiresSince) / interval + 1e-6);
+        return static_cast<std::int64_t>((GetPerformanceSeconds() - m_startTicks) / interval + 1e-6);
+    }
+
+    void Acquire(bool on)
+    {
+        m_acquiresSince = on ? std::optional(GetLocalTimeSeconds()) : std::nullopt;
+        m_startTicks = GetPerformanceSeconds();
     }
 
     int GroupOf(int channel) const
@@ -313,6 +319,7 @@ private:
 
     const platform::MovedPort m_port{34318, peer.Port()};
     std::optional<double> m_acquiresSince;
+    double m_startTicks = 0; ///< The same moment, for the number of records.
     QByteArrayList m_commands;
     QList<int> m_skipped{SkippedChannel};
 };

@@ -25,6 +25,7 @@
 #include "support/logged_messages.h"
 #include "support/mw100_unit.h"
 #include "support/scripted_prompts.h"
+#include "support/summer_clock.h"
 #include "support/test_engine.h"
 #include "support/test_folder.h"
 
@@ -345,6 +346,27 @@ TEST_F(MW100Recording, AnInterruptionIsFilledFromTheUnitsMemory)
         EXPECT_EQ(blocks[scan].values[0]->status, 0) << scan;
         EXPECT_NEAR(blocks[scan].values[0]->value, blocks[0].values[0]->value + 0.1 * scan, 0.11) << scan;
         EXPECT_NEAR(blocks[scan].values[10]->value, blocks[0].values[10]->value + 2.0 * scan, 2.1) << scan;
+    }
+}
+
+TEST_F(MW100Recording, AnInterruptionAtTheEndOfSummerTimeIsFilledOnBothSides)
+{
+    const SummerClock clock(engine.clock);
+    engine.clock.Set(SummerClock::End - 15);
+    Start(Rate1s, Rate500ms, 1);
+    Record(5);
+    unit.peer.Vanish();
+    answers = false;
+    Record(30);
+    answers = true;
+    unit.peer.Return();
+    unit.Serve();
+    Record(20);
+    const std::vector<DecodedBlock> blocks = StopAndDecode();
+    ASSERT_GE(blocks.size(), 50u);
+    for (std::size_t scan = 1; scan < blocks.size(); ++scan) {
+        EXPECT_EQ(blocks[scan].values[0]->status, 0) << scan;
+        EXPECT_NEAR(blocks[scan].values[0]->value, blocks[0].values[0]->value + 0.1 * scan, 0.11) << scan;
     }
 }
 

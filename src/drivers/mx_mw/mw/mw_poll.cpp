@@ -10,6 +10,9 @@
 #include "engine/devices/commands/command_processor.h"
 #include "engine/devices/config/device_files.h"
 #include "engine/devices/connection/device_connection.h"
+#include "platform/clock.h"
+
+#include <cmath>
 
 namespace {
 
@@ -23,6 +26,7 @@ constexpr double RecordPause = 0.002;
 constexpr double MostBacklog = 1;
 constexpr double IdleSeconds = 300;
 constexpr int MostFailedFills = 3;
+constexpr double MillisecondsInSecond = 1000;
 
 QByteArray RangeRequest(const MWScanGroup& group)
 {
@@ -237,7 +241,7 @@ void MWPoll::ScanDone(const DriverCall&)
     for (Position& position : m_positions)
         position.lastRead = position.count > 0 ? position.first + position.count - 1 : position.held.newest;
     m_failedFills = 0;
-    m_lastAccess = GetPerformanceSeconds();
+    m_lastScan = m_lastAccess = GetPerformanceSeconds();
 }
 
 // After an interruption
@@ -274,7 +278,9 @@ bool MWPoll::FetchMissed(const DriverCall& call, std::size_t group, const std::s
     if (!held || held->newest == 0 || scanned.places.empty())
         return held.has_value();
     // The last delivery may have left a backlog. Scans that have their values keep them.
-    const double missed = GetLocalTimeSeconds() - LastDeliveryTime() + MostBacklog;
+    // The one clock may have been put back, the other stands while the computer sleeps.
+    const double missed =
+        std::max(GetLocalTimeSeconds() - LastDeliveryTime(), GetPerformanceSeconds() - m_lastScan) + MostBacklog;
     // As in a poll, a slower group has one more.
     const std::int64_t count =
         CountScansInSpan(missed, scanned.interval, std::numeric_limits<int>::max() - 1) + (group > 0 ? 1 : 0);
@@ -311,7 +317,7 @@ bool MWPoll::FillGap(const DriverCall& call, const std::stop_token& stop)
     const auto store = [&cells](const MWValue& value) {
         cells.at(value.place) = ScanChannelInfo::WithStatus(value.status, value.value);
     };
-    const double now = GetLocalTimeSeconds();
+    const std::int64_t now = platform::Clock().UtcMilliseconds();
     const double interval = m_groups.groups.front().interval;
     const Position& position = m_positions.front();
     const auto takeFast = [&](MWBlockReader& reader) {
@@ -326,9 +332,10 @@ bool MWPoll::FillGap(const DriverCall& call, const std::stop_token& stop)
                 store(value);
             }
             std::ranges::for_each(m_slowRecords.At(*time), store);
-            // The unit's clock may differ from the program's.
+            // The unit's clock may differ from the program's, which may have been put back since.
             const std::int64_t age = position.lastRead - position.first - gap.Count();
-            gap.AddScan(now - static_cast<double>(age) * interval, cells);
+            const double milliseconds = static_cast<double>(age) * interval * MillisecondsInSecond;
+            gap.AddScan(UtcMillisecondsToTimeValue(now - std::llround(milliseconds)), cells);
         }
         return true;
     };
