@@ -6,6 +6,7 @@
 #include "common/log/service_message.h"
 #include "common/numbers/number_scanner.h"
 #include "common/time/time_text.h"
+#include "common/time/time_zone.h"
 #include "drivers/kit/opened_device.h"
 #include "drivers/w750/w750_detection.h"
 #include "drivers/w750/w750_driver.h"
@@ -91,14 +92,17 @@ QStringList ChooseW750Files(QStringList remotePaths, const TimeRange& gap)
 {
     remotePaths.removeIf([](const QString& path) { return !W750FileStart(path); });
     std::ranges::sort(remotePaths, {}, [](const QString& path) { return *W750FileStart(path); });
+    // In the hour that the clock repeats, either end may be of the other pass.
+    const TimeValue from = gap.first - SecondsToRepeatedTime(gap.first);
+    const TimeValue to = gap.last + SecondsToRepeatedTime(gap.last);
     const auto startsBefore = [](TimeValue time) {
         return [time](const QString& path) { return *W750FileStart(path) < time; };
     };
-    auto first = std::ranges::find_if_not(remotePaths, startsBefore(gap.first));
+    auto first = std::ranges::find_if_not(remotePaths, startsBefore(from));
     if (first != remotePaths.begin())
         --first;
-    const auto end = std::ranges::find_if(first, remotePaths.end(),
-                                          [&gap](const QString& path) { return *W750FileStart(path) > gap.last; });
+    const auto end =
+        std::ranges::find_if(first, remotePaths.end(), [to](const QString& path) { return *W750FileStart(path) > to; });
     return {first, end};
 }
 

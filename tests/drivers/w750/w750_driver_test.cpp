@@ -1,5 +1,6 @@
 // Couplers and controllers while they measure, against libmodbus.
 
+#include "common/time/time_zone.h"
 #include "drivers/kit/opened_device.h"
 #include "drivers/w750/setup/setup_image.h"
 #include "drivers/w750/w750_detection.h"
@@ -629,6 +630,15 @@ TEST(W750Files, AreChosenByTheTimesInTheirNames)
             hours += QString("%1").arg(SplitTimeValue(*W750FileStart(file)).hour, 2, 10, QChar('0'));
         EXPECT_EQ(hours.join(' '), expected);
     }
+}
+
+TEST(W750Files, CoverBothPassesOfTheHourThatTheClockRepeats)
+{
+    ASSERT_TRUE(UseTimeZone("Europe/Berlin"));
+    const auto restoreZone = qScopeGuard([] { UseTimeZone("UTC"); });
+    const TimeValue two = MakeTimeValue({.day = 27, .month = 10, .year = 2024, .hour = 2});
+    const QStringList files{"DATA20241027_023000.BIN", "DATA20241027_020500.BIN"};
+    EXPECT_EQ(ChooseW750Files(files, {two + 3000, two + 600}).size(), 2);
 }
 
 } // namespace
