@@ -9,6 +9,9 @@
 #include "drivers/kit/opened_device.h"
 #include "drivers/kit/recorder/recorder_exchange.h"
 #include "engine/devices/commands/command_processor.h"
+#include "platform/clock.h"
+
+#include <cmath>
 
 namespace {
 
@@ -18,6 +21,13 @@ constexpr double ClockTolerance = 20;
 constexpr double GapTimeout = 3;
 constexpr int MostGapTransfers = 5;
 constexpr int MostFailedFills = 3;
+constexpr double MillisecondsInSecond = 1000;
+
+/// The program's time may have been put back during a gap.
+double UtcSeconds()
+{
+    return static_cast<double>(platform::Clock().UtcMilliseconds()) / MillisecondsInSecond;
+}
 
 /// Of the newest scans, the oldest first. The older models hand each scan out once.
 QByteArray MakeScansCommand(const DeviceInterfaceData& device, int scans)
@@ -39,7 +49,8 @@ int MostGapScans(const DXSettingsInfo& settings, DeviceType type)
 } // namespace
 
 DXPoll::DXPoll()
-    : RecorderPoll({.timeoutRestarts = true, .recoveryPause = RecoveryPause}), m_start(GetLocalTimeSeconds())
+    : RecorderPoll({.timeoutRestarts = true, .recoveryPause = RecoveryPause}), m_start(GetLocalTimeSeconds()),
+      m_lastScan(GetPerformanceSeconds())
 {
 }
 
@@ -80,6 +91,7 @@ SteppedPoll::Reply DXPoll::TakeReply(const DriverCall& call, int, QByteArrayView
 void DXPoll::ScanDone(const DriverCall& call)
 {
     m_failedFills = 0;
+    m_lastScan = GetPerformanceSeconds();
     FollowScanClock(call, ClockTolerance, DXSetClock);
 }
 
@@ -101,10 +113,12 @@ bool DXPoll::FillGap(const DriverCall& call, const std::stop_token& stop) const
     GapScans gap(names);
     const RaisedTimeout timeout(call.index, GapTimeout);
     bool answers = true;
-    double covered = LastDeliveryTime() > 0 ? LastDeliveryTime() : m_start;
+    const double lastData = LastDeliveryTime() > 0 ? LastDeliveryTime() : m_start;
+    // The clock that is never put back stands while the computer sleeps.
+    double covered = UtcSeconds() - std::max(GetLocalTimeSeconds() - lastData, GetPerformanceSeconds() - m_lastScan);
     // The polls wait meanwhile, so that a long transfer leaves a new gap behind it.
     for (int transfer = 0; transfer < MostGapTransfers && answers && !stop.stop_requested(); ++transfer) {
-        const double now = GetLocalTimeSeconds();
+        const double now = UtcSeconds();
         if (transfer > 0 && now - covered < m_scanInterval / 2)
             break;
         answers = FetchScans(call, {covered, now}, gap);
@@ -138,7 +152,7 @@ bool DXPoll::FetchScans(const DriverCall& call, TimeRange missed, GapScans& gap)
         // The recorder's clock may differ from the program's.
         const double time = missed.last - age * m_scanInterval;
         if (gap.Count() == 0 || time > missed.first + m_scanInterval / 2)
-            gap.AddScan(time, cells);
+            gap.AddScan(UtcMillisecondsToTimeValue(std::llround(time * MillisecondsInSecond)), cells);
     }
     return reader.Fits();
 }

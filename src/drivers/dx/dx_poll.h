@@ -25,9 +25,11 @@ protected:
 private:
     // False when the recorder has fallen silent.
     bool FillGap(const DriverCall& call, const std::stop_token& stop) const;
+    /// The range is in seconds of UTC.
     bool FetchScans(const DriverCall& call, TimeRange missed, GapScans& gap) const;
 
     const double m_start;
+    double m_lastScan;     ///< On the clock that nobody sets.
     int m_failedFills = 0; ///< In a row.
     QByteArray m_command;
     qsizetype m_longestReply = 0;

@@ -1,9 +1,11 @@
 #include "common/time/clock.h"
+#include "common/time/time_text.h"
 #include "drivers/kit/device_jobs.h"
 #include "dx_rig.h"
 #include "engine/devices/connection/network_links.h"
 #include "engine/devices/last_device_error.h"
 #include "support/data_file_decoder.h"
+#include "support/summer_clock.h"
 
 using testing::ElementsAre;
 using testing::IsEmpty;
@@ -39,7 +41,31 @@ TEST(DXSettings, SurviveTheirLinesAndReadTheOlderForm)
     EXPECT_EQ(old.commInputUse[1], CommInputUse::AnalogOutput);
 }
 
-class DXPolls : public DXRig {};
+class DXPolls : public DXRig {
+protected:
+    void Scan(const CProject& project, int count)
+    {
+        for (const int wanted = project.run.scanCount + count; project.run.scanCount < wanted;) {
+            engine.Run(0.05, 0.05);
+            // The clock must not outrun a recorder that is there.
+            for (int step = 0; step < 500 && device().pollStart && IsNetDeviceConnected(index); ++step) {
+                std::this_thread::sleep_for(std::chrono::milliseconds(1));
+                engine.Pass();
+            }
+        }
+    }
+
+    void RecordWithGap(CProject& project)
+    {
+        Scan(project, 5);
+        peer.Vanish();
+        Scan(project, 30);
+        peer.Return();
+        recorder.Serve(peer);
+        Scan(project, 20);
+        engine.Stop(project);
+    }
+};
 
 TEST_F(DXPolls, DeliverTheValuesStatusesAlarmsAndTimesOfEveryModel)
 {
@@ -138,23 +164,7 @@ TEST_F(DXPolls, AGapIsFilledFromTheRecordersMemoryOnlyWhenTheOptionIsOn)
         const auto project = engine.MakeProject(index, fillsGaps ? "Filled" : "Open");
         AddDeviceChannels(*project, neighbour.Index());
         ASSERT_EQ(engine.Start(*project), StartResult::Started) << user.shown.join('\n').toStdString();
-        const auto scan = [&](int count) {
-            for (const int wanted = project->run.scanCount + count; project->run.scanCount < wanted;) {
-                engine.Run(0.05, 0.05);
-                // The clock must not outrun a recorder that is there.
-                for (int step = 0; step < 500 && device().pollStart && IsNetDeviceConnected(index); ++step) {
-                    std::this_thread::sleep_for(std::chrono::milliseconds(1));
-                    engine.Pass();
-                }
-            }
-        };
-        scan(5);
-        peer.Vanish();
-        scan(30);
-        peer.Return();
-        recorder.Serve(peer);
-        scan(20);
-        engine.Stop(*project);
+        RecordWithGap(*project);
 
         const DecodedFile file = DataFileDecoder({.channels = 4}).Decode(ReadTestFile(project->files.dataFile));
         int missing = 0;
@@ -173,6 +183,23 @@ TEST_F(DXPolls, AGapIsFilledFromTheRecordersMemoryOnlyWhenTheOptionIsOn)
         EXPECT_EQ(missing > 25, !fillsGaps) << missing;
         EXPECT_EQ(missing == 0, fillsGaps) << missing;
     }
+}
+
+TEST_F(DXPolls, AGapInWhichSummerTimeEndsIsFilledOnBothSides)
+{
+    const SummerClock clock(engine.clock);
+    engine.clock.Set(SummerClock::End - 15);
+    recorder.model = "DX200";
+    recorder.channels = {{1}, {2}, {31}};
+    Connect();
+    const auto project = engine.MakeProject(index);
+    AddDeviceChannels(*project, engine.devices.AddScripted(1).Index());
+    ASSERT_EQ(engine.Start(*project), StartResult::Started) << user.shown.join('\n').toStdString();
+    RecordWithGap(*project);
+    const DecodedFile file = DataFileDecoder({.channels = 4}).Decode(ReadTestFile(project->files.dataFile));
+    EXPECT_GT(file.blocks.size(), 50u);
+    for (const DecodedBlock& block : file.blocks)
+        EXPECT_EQ(block.values[0]->status, 0) << FormatDateTime(block.time).toStdString();
 }
 
 TEST_F(DXPolls, LogInAsEachModelAsksFor)
