@@ -7,6 +7,7 @@
 #include "engine/acquisition/manager/da_manager.h"
 #include "engine/audit/audit_trail.h"
 #include "engine/devices/device_hooks.h"
+#include "engine/hooks/batch_files.h"
 #include "engine/project/change/project_copy.h"
 #include "engine/project/change/take_over.h"
 #include "engine/project/dataops/deleting/data_deletion.h"
@@ -323,6 +324,35 @@ TEST_F(RunningChange, ADiskThatHangsHoldsUpAChangeButNotTheScans)
     const auto values = RecordedValues("Plant.dat");
     EXPECT_GE(std::ssize(values), 25);
     EXPECT_LE(std::ranges::count(values, std::pair(0.0f, 0.0f)), 10);
+}
+
+TEST_F(RunningChange, TheSecondCopyBecomesTheFirstOfASeriesOnceTheMeasurementGoesOn)
+{
+    /// Asked by each pass of the save thread, which the test's own thread makes here.
+    struct Passes : BatchFiles {
+        explicit Passes(std::function<void()> work) : onPass(std::move(work)) {}
+        void RecoverBatchFile() override { onPass(); }
+        std::function<void()> onPass;
+        Connection<BatchFiles> connection{*this};
+    };
+    constexpr double LongerThanBetweenTwoQuestions = 300;
+    TestClock clock;
+    QDir().mkpath(TestPath("copy"));
+    Start(1);
+    project->settings.secondCopy = {true, TestPath("copy")};
+    Scan(clock, 3);
+    int passes = 0;
+    const Passes drive([&] {
+        clock.Advance(LongerThanBetweenTwoQuestions);
+        if (!QFile::exists(TestPath("Plant~start.dat")) || QFile::exists(TestPath("copy/Plant~start.dat")))
+            return;
+        ++passes;
+        EXPECT_FALSE(project->run.state.Has(RunState::Locked)) << "the drive may hang";
+    });
+    Change([](CProject& edited) { edited.settings.autoFile.mode = AutoFileMode::Standard; });
+    EXPECT_GT(passes, 0);
+    EXPECT_EQ(ReadTestFile(TestPath("copy/Plant~start.dat")), ReadTestFile(TestPath("Plant~start.dat")));
+    EXPECT_FALSE(QFile::exists(TestPath("copy/Plant.dat")));
 }
 
 TEST_F(RunningChange, ChangesUnderLoadLeaveEveryScanInItsPlace)
