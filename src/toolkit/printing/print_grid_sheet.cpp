@@ -41,7 +41,7 @@ bool PrintGridSheet(CProject* project, const GridPrintSheet& sheet, const QStrin
     if (std::ranges::any_of(sheet.tables,
                             [](const GridInfo& table) { return table.NeededWidth() > UprightCharacters; }))
         setup.plainOrientation = PrinterOrientation::Landscape;
-    GridSheetContent content(sheet.tables, PauseForWindows(project));
+    GridSheetContent content(sheet.tables);
     return PrintDocument(setup, content, {project, printId, sheet.range, sheet.channels});
 }
 

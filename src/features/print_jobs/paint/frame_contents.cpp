@@ -1,5 +1,6 @@
 #include "features/print_jobs/paint/frame_contents.h"
 
+#include "common/busy.h"
 #include "common/connector.h"
 #include "engine/project/model/interfaces/window_layouts.h"
 #include "engine/project/model/project.h"
@@ -36,7 +37,10 @@ std::unique_ptr<PageContent> AlarmContent(const LayoutItem& frame, const PrintSc
     options.items = {};
     options.channels = ChannelsOf(frame, scope);
     options.selectedChannels = !options.channels.empty();
-    return TableContent(MakeAlarmTable(*scope.project, scope.range, options));
+    GridInfo table;
+    DoLongWork("Printing...", BusyFlag::NoCancel,
+               [&](const WorkReport&) { table = MakeAlarmTable(*scope.project, scope.range, options); });
+    return TableContent(std::move(table));
 }
 
 std::unique_ptr<PageContent> StatisticContent(const LayoutItem& frame, const PrintScope& scope)

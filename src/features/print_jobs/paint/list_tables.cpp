@@ -1,5 +1,6 @@
 #include "features/print_jobs/paint/list_tables.h"
 
+#include "common/busy.h"
 #include "common/connector.h"
 #include "common/format.h"
 #include "common/log/log.h"
@@ -178,6 +179,23 @@ GridInfo OwnAuditLines(const CProject& project)
     return MakeTable({}, {{"Time", 18}, {"User"}, {"Action"}, {"Comment"}}, rows);
 }
 
+GridInfo ReadEvents(CProject& project, TimeRange range)
+{
+    std::vector<EventLogInfo> events;
+    ReadEventLog(project, true, range.first, range.last, &events);
+    QList<QStringList> rows;
+    bool withUser = false;
+    bool withId = false;
+    for (const EventLogInfo& event : events) {
+        rows.append({FormatDateTime(event.time), event.text, event.userName, event.userId});
+        withUser |= !event.userName.isEmpty();
+        withId |= !event.userId.isEmpty();
+    }
+    return MakeTable(
+        RangeTitle(text::EventsFrame, range),
+        {Fixed("Time", 20), {"Event", 20, 0, true, 80}, {"User", 10, 0, withUser}, {"User-ID", 10, 0, withId}}, rows);
+}
+
 QStringList BreakText(QString text)
 {
     constexpr int LongestLine = 90;
@@ -203,6 +221,25 @@ void AddAuditDetails(GridInfo& table, const QString& details, const QString& com
         table.AddRow({{}, mark + indent + line});
     if (!comment.isEmpty())
         table.AddRow({{}, {}, mark + comment});
+}
+
+/// Nothing when the files cannot be read.
+std::optional<GridInfo> ReadAuditRecords(const AuditQuery& query, bool withComputer)
+{
+    const auto records = ReadAuditTrail(query);
+    if (!records)
+        return std::nullopt;
+    const AuditTable audit = MakeAuditTable(*records, withComputer);
+    GridInfo table{RangeTitle(text::AuditTrailFrame, {query.from, query.to})};
+    for (const int width : audit.columnWidths)
+        table.columns.push_back({{}, width});
+    for (const QStringList& row : audit.rows) {
+        if (row.front().isEmpty())
+            AddAuditDetails(table, row.at(1), row.at(2));
+        else
+            table.AddRow(row);
+    }
+    return table;
 }
 
 /// The lines that follow the first one with the tag.
@@ -234,19 +271,9 @@ GridInfo MakeAlarmTable(const CProject& project, TimeRange range, const AlarmPri
 
 GridInfo MakeEventTable(CProject& project, TimeRange range)
 {
-    std::vector<EventLogInfo> events;
-    ReadEventLog(project, true, range.first, range.last, &events);
-    QList<QStringList> rows;
-    bool withUser = false;
-    bool withId = false;
-    for (const EventLogInfo& event : events) {
-        rows.append({FormatDateTime(event.time), event.text, event.userName, event.userId});
-        withUser |= !event.userName.isEmpty();
-        withId |= !event.userId.isEmpty();
-    }
-    return MakeTable(
-        RangeTitle(text::EventsFrame, range),
-        {Fixed("Time", 20), {"Event", 20, 0, true, 80}, {"User", 10, 0, withUser}, {"User-ID", 10, 0, withId}}, rows);
+    GridInfo table;
+    DoLongWork("Printing...", BusyFlag::NoCancel, [&](const WorkReport&) { table = ReadEvents(project, range); });
+    return table;
 }
 
 GridInfo MakeMessageTable(TimeRange range)
@@ -274,22 +301,13 @@ std::optional<GridInfo> MakeAuditTrailTable(TimeRange range, const CProject* pro
     if (users.useKrs)
         query.extension = "pnat";
     const bool atHand = !users.useKrs || Connected<KRSClient>().FetchAuditFiles(query.folder, range.first, range.last);
-    const auto records = atHand ? ReadAuditTrail(query) : std::nullopt;
-    if (!records) {
+    std::optional<GridInfo> table;
+    if (atHand)
+        DoLongWork("Printing...", BusyFlag::NoCancel,
+                   [&](const WorkReport&) { table = ReadAuditRecords(query, users.useSharedFolder || users.useKrs); });
+    if (!table)
         WriteLogLine(Format("Printing the audit trail: %s cannot be read",
                             atHand ? query.folder : QString("the central server's audit trail")));
-        return std::nullopt;
-    }
-    const AuditTable audit = MakeAuditTable(*records, users.useSharedFolder || users.useKrs);
-    GridInfo table{RangeTitle(text::AuditTrailFrame, range)};
-    for (const int width : audit.columnWidths)
-        table.columns.push_back({{}, width});
-    for (const QStringList& row : audit.rows) {
-        if (row.front().isEmpty())
-            AddAuditDetails(table, row.at(1), row.at(2));
-        else
-            table.AddRow(row);
-    }
     return table;
 }
 

@@ -5,6 +5,7 @@
 #include "common/files/paths.h"
 #include "common/format.h"
 #include "common/log/log.h"
+#include "common/system/gui_call.h"
 #include "common/time/clock.h"
 #include "common/time/time_text.h"
 #include "engine/hooks/analysis_printouts.h"
@@ -158,8 +159,11 @@ void PrintAlarmListJob(CProject& project, const AlarmPrintOptions& options, Time
 void PrintEventsJob(CProject& project, TimeRange range, const QString& jobText, const QString& printId)
 {
     const JobText job(jobText);
-    const GridPrintSheet sheet{
-        job.printer, ListName("Events", project), {MakeEventTable(project, range)}, range, AllChannelNumbers(project)};
+    GridPrintSheet sheet{job.printer, ListName("Events", project), {}, range, AllChannelNumbers(project)};
+    {
+        const WorkForOthers unasked;
+        sheet.tables.push_back(MakeEventTable(project, range));
+    }
     AnnouncePrintout(project, range, PrintoutCode::EventsJob);
     PrintGridSheet(&project, sheet, printId, LoadPageLayout(job.layoutFile, project, PrintLayoutSlot::EventLog).get());
 }
@@ -180,7 +184,12 @@ void PrintTableTextJob(CProject* project, const QString& taggedText, const QStri
 void PrintAuditTrailJob(TimeRange range, const QString& jobText, const QString& printId)
 {
     const JobText job(jobText);
-    if (const std::optional<GridInfo> table = MakeAuditTrailTable(range, nullptr))
+    std::optional<GridInfo> table;
+    {
+        const WorkForOthers unasked;
+        table = MakeAuditTrailTable(range, nullptr);
+    }
+    if (table)
         PrintGridSheet(nullptr, {job.printer, StampedDocumentName("ZELK ATP"), {*table}}, printId,
                        LoadPageLayout(job.layoutFile).get());
 }

@@ -17,6 +17,8 @@ std::vector<MultiFramePrintInfo> PrepareMultiFramePrint(QPainter& painter, const
             content = Connected<OutputFrames>().MakeContent(item, scope);
         if (!content)
             continue;
+        if (content.get() != &master)
+            content->PauseLike(master);
         const OutputArea area = GetOutputArea(painter, layout, item);
         frames.push_back({&item, area, content, PaginateContent(painter, *content, area, area)});
     }

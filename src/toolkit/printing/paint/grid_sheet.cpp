@@ -122,8 +122,7 @@ int GridInfo::NeededWidth() const
     return width;
 }
 
-GridSheetContent::GridSheetContent(std::vector<GridInfo> tables, WorkPause pause)
-    : m_pause(std::move(pause)), m_tables(std::move(tables))
+GridSheetContent::GridSheetContent(std::vector<GridInfo> tables) : m_tables(std::move(tables))
 {
     for (GridInfo& table : m_tables) {
         m_bars.push_back(ParseBars(table.bars));
@@ -147,13 +146,6 @@ GridSheetContent::Bars GridSheetContent::ParseBars(const QStringList& specificat
             bars.try_emplace({row, column}, bar);
     }
     return bars;
-}
-
-bool GridSheetContent::GoesOn()
-{
-    if (m_pause && !m_pause())
-        Cancel();
-    return !IsCancelled();
 }
 
 int GridSheetContent::Paginate(QPainter& painter, const OutputArea& first, const OutputArea& following)
@@ -199,8 +191,6 @@ bool GridSheetContent::PrintPage(QPainter& painter, const OutputArea& area, int 
 {
     if (m_pages.empty())
         return true;
-    if (!GoesOn())
-        return false;
     const auto [index, firstRow, rowCount] = m_pages[page];
     const GridInfo& table = m_tables[index];
     painter.setPen(ThinPen(painter));

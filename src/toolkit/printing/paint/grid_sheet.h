@@ -6,7 +6,6 @@
 
 #include <QStringList>
 
-#include <functional>
 #include <map>
 #include <vector>
 
@@ -46,12 +45,9 @@ struct GridPrintSheet {
     std::vector<int> channels = {};
 };
 
-/// Called now and then by long work. False ends it.
-using WorkPause = std::function<bool()>;
-
 class GridSheetContent : public PageContent {
 public:
-    explicit GridSheetContent(std::vector<GridInfo> tables, WorkPause pause = {});
+    explicit GridSheetContent(std::vector<GridInfo> tables);
 
     int Paginate(QPainter& painter, const OutputArea& first, const OutputArea& following) override;
     bool PrintPage(QPainter& painter, const OutputArea& area, int page) override;
@@ -72,9 +68,7 @@ private:
     static Bars ParseBars(const QStringList& specifications);
     void FitColumns(QPainter& painter, const OutputArea& area);
     void PrintRow(QPainter& painter, std::size_t table, qsizetype row, const Rect& place) const;
-    bool GoesOn();
 
-    WorkPause m_pause;
     std::vector<GridInfo> m_tables;
     std::vector<Bars> m_bars; ///< by table
     std::vector<Page> m_pages;

@@ -6,9 +6,13 @@
 #include <QPen>
 #include <QRect>
 
+#include <functional>
 #include <optional>
 
 class QPainter;
+
+/// Called now and then by long work. False ends it.
+using WorkPause = std::function<bool()>;
 
 /// The part of a page that takes a printout's content: an output frame of a layout, or a plain page without its foot.
 struct OutputArea {
@@ -32,8 +36,11 @@ public:
     virtual int Paginate(QPainter& painter, const OutputArea& first, const OutputArea& following) = 0;
     /// Draws the 0-based page, perhaps more than once. The area is selected and clipped to. False on failure.
     virtual bool PrintPage(QPainter& painter, const OutputArea& area, int page) = 0;
-    /// Whether events may be handled between its pages: what it prints is its own, or it notices a change.
+    /// Whether events may be handled while it is printed: what it prints is its own, or it notices a change.
     virtual bool MayPause() const { return false; }
+    void SetPause(WorkPause pause) { m_pause = std::move(pause); }
+    /// For another content on the same pages.
+    void PauseLike(const PageContent& other) { m_pause = other.m_pause; }
     /// The rest of the pages is not missed.
     void Cancel() { m_cancelled = true; }
     virtual bool IsCancelled() const { return m_cancelled; }
@@ -44,7 +51,12 @@ public:
     /// Whether a master frame shows its only page again while the other frames go on.
     virtual bool RepeatsAsMaster() const { return false; }
 
+protected:
+    /// To be called now and then while a page takes long. Handles events. False once the printout is cancelled.
+    bool GoesOn() const { return !m_pause || m_pause(); }
+
 private:
+    WorkPause m_pause;
     bool m_cancelled = false;
 };
 

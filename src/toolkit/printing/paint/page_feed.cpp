@@ -1,5 +1,8 @@
 #include "toolkit/printing/paint/page_feed.h"
 
+#include "common/connector.h"
+#include "common/system/gui_call.h"
+#include "common/time/clock.h"
 #include "engine/project/model/project.h"
 #include "platform/stop_signal.h"
 #include "toolkit/printing/paint/page_layout.h"
@@ -8,30 +11,50 @@
 
 namespace {
 
-constexpr int FewPages = 10; ///< printed in no time
+constexpr int FewPages = 10;
+constexpr double SecondsWithoutWindow = 0.5;
+constexpr double SecondsBetweenPauses = 0.02;
 
 } // namespace
 
 PageFeed::PageFeed(QPagedPaintDevice& device, PageContent& content, const PrintScope& scope)
-    : m_device(device), m_content(content), m_scope(scope)
+    : m_device(device), m_content(content), m_scope(scope), m_start(GetPerformanceSeconds()), m_lastPause(m_start)
 {
+    if (content.MayPause())
+        content.SetPause([this] {
+            return GetPerformanceSeconds() - m_lastPause < SecondsBetweenPauses ? !m_content.IsCancelled() : GoesOn();
+        });
+}
+
+PageFeed::~PageFeed()
+{
+    m_content.SetPause({});
 }
 
 bool PageFeed::Begin(int page, int total)
 {
-    return page == 1 || (GoesOn(page - 1, total) && m_device.newPage());
+    m_share = (page - 1.0) / total;
+    m_manyPages = total > FewPages;
+    if (page == 1)
+        return !m_content.IsCancelled();
+    return (!m_content.MayPause() || GoesOn()) && m_device.newPage();
 }
 
-bool PageFeed::GoesOn(int pagesDone, int total)
+bool PageFeed::GoesOn()
 {
-    if (!m_content.MayPause() || (m_scope.showsProgress && total <= FewPages))
-        return true;
-    if (m_scope.showsProgress && !m_progress)
-        m_progress.emplace("Printing...", total, BusyFlag::Modal);
-    if (m_progress && !m_progress->Update(pagesDone))
+    if (m_scope.showsProgress && !m_progress &&
+        (m_manyPages || GetPerformanceSeconds() - m_start > SecondsWithoutWindow))
+        m_progress.emplace("Printing...", 1, BusyFlag::Modal);
+    if (m_progress && !m_progress->Update(m_share))
         m_content.Cancel();
-    PumpOneMessage();
+    if (m_scope.showsProgress && !m_progress) {
+        const OnlyPainting onlyPainting;
+        Connected<Prompts>().PaintWindows(false);
+    } else {
+        PumpOneMessage();
+    }
     if ((m_scope.project && m_scope.project->document.closing) || platform::IsStopRequested())
         m_content.Cancel();
+    m_lastPause = GetPerformanceSeconds();
     return !m_content.IsCancelled();
 }

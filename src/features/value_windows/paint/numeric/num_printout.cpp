@@ -74,7 +74,8 @@ std::optional<NumPage> NumPrintout::ReadPage(const NumPageGrid& grid, std::int64
     const RecordSpan span{m_span.first + skipped, std::min(recordsPerPage, m_span.count - skipped)};
     const auto rest = std::span(m_job.positions).subspan(page / grid.rowPages * grid.columns);
     const auto positions = rest.first(std::min<std::size_t>(rest.size(), grid.columns));
-    auto rows = m_table.records.ReadRows(span, positions, grid.step);
+    auto rows =
+        m_table.records.ReadRows(span, positions, grid.step, [this] { return GoesOn() && !m_channels.WereReplaced(); });
     if (!rows)
         return std::nullopt;
     return NumPage{{positions.begin(), positions.end()},

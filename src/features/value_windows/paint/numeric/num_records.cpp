@@ -15,6 +15,8 @@ namespace {
 /// Times are entered in milliseconds.
 constexpr double TimeTolerance = 0.001;
 constexpr int WidthBesideDecimals = 8;
+constexpr int BlocksPerPause = 256;
+constexpr std::chrono::milliseconds CatchUpSlice{20};
 
 NumCell MakeCell(const Channel& channel, const ComputedValue& value)
 {
@@ -76,7 +78,7 @@ RecordSpan NumRecords::FindRecords(TimeRange times) const
 }
 
 std::optional<std::vector<NumRow>> NumRecords::ReadRows(RecordSpan span, std::span<const int> positions,
-                                                        std::int64_t step)
+                                                        std::int64_t step, const std::function<bool()>& goesOn)
 {
     const bool measured = !m_source.isReferenceFile;
     const bool fromLog = measured && Settings()->display.alarmColorMode == AlarmColorMode::FromAlarmLog;
@@ -95,8 +97,14 @@ std::optional<std::vector<NumRow>> NumRecords::ReadRows(RecordSpan span, std::sp
     const std::int64_t last = std::min(span.Last(), all.count - 1);
     // Some limits compare a value with the one before.
     reader.SeekBlock(all.first + span.first - (alarms.NeedsAllChannels() ? 1 : 0));
+    while (goesOn && !reader.CatchUp(std::chrono::steady_clock::now() + CatchUpSlice)) {
+        if (!goesOn())
+            return std::nullopt;
+    }
     std::vector<NumRow> rows;
     while (reader.NextBlock() && reader.BlockNumber() - all.first <= last) {
+        if (goesOn && reader.BlockNumber() % BlocksPerPause == 0 && !goesOn())
+            return std::nullopt;
         // Formulas need the scans between the rows too.
         NumRow row{.record = reader.BlockNumber() - all.first, .valid = reader.DecodeBlock()};
         if (row.valid) {

@@ -6,6 +6,7 @@
 
 #include <QString>
 
+#include <functional>
 #include <optional>
 #include <span>
 #include <vector>
@@ -64,8 +65,9 @@ public:
     /// Both ends included.
     RecordSpan FindRecords(TimeRange times) const;
     /// Every `step`th record of the span, with a cell for each of the channels at these positions. Fewer rows at the
-    /// end of the data; nothing when the file is gone.
-    std::optional<std::vector<NumRow>> ReadRows(RecordSpan span, std::span<const int> positions, std::int64_t step = 1);
+    /// end of the data; nothing when the file is gone, and once `goesOn`, which long reading calls, gives false.
+    std::optional<std::vector<NumRow>> ReadRows(RecordSpan span, std::span<const int> positions, std::int64_t step = 1,
+                                                const std::function<bool()>& goesOn = {});
 
 private:
     /// As block numbers of the reader.
