@@ -1,11 +1,17 @@
 #include "engine/project/import/imported_project.h"
 
+#include "common/connector.h"
+#include "common/files/file_work.h"
 #include "common/files/files.h"
 #include "common/files/path_substitutions.h"
 #include "common/files/paths.h"
 #include "common/format.h"
 #include "common/log/service_message.h"
+#include "common/prompts.h"
+#include "common/system/gui_call.h"
+#include "common/system/program_state.h"
 #include "common/texts.h"
+#include "common/time/clock.h"
 #include "common/time/time_text.h"
 #include "engine/project/dataops/copying/target_choice.h"
 #include "engine/project/file/file_names.h"
@@ -120,7 +126,16 @@ bool ImportedProject::Begin(std::vector<ImportChannelInfo> channels, double prog
 
 bool ImportedProject::ShowProgress(double done)
 {
-    return !m_progress || m_progress->Update(done);
+    if (m_progress)
+        return m_progress->Update(done);
+    constexpr double PaintSeconds = 0.03;
+    if (IsUserInterfaceThread() && GetPerformanceSeconds() - m_lastPaint > PaintSeconds) {
+        // Whoever wants no progress window expects nothing else to happen meanwhile.
+        const OnlyPainting onlyPainting;
+        Connected<Prompts>().PaintWindows(false);
+        m_lastPaint = GetPerformanceSeconds();
+    }
+    return true;
 }
 
 bool ImportedProject::AddScan(TimeValue time, ImportCells cells, bool beginsSection)
@@ -193,7 +208,12 @@ bool ImportedProject::StoreData()
 {
     if (m_options.Has(IMPORT_TO_BLOCK_BUFFER))
         return m_blocksSaved;
-    if (!m_dataFile || !WriteCollectedBlocks() || !m_dataFile->Commit())
+    bool stored = m_dataFile && WriteCollectedBlocks();
+    if (stored) {
+        DoFileWork(m_dataFile->Content().Size(), text::ImportCaption, BusyFlag::NoCancel,
+                   [&](const WorkReport&) { stored = m_dataFile->Commit(); });
+    }
+    if (!stored)
         return false;
     RemoveFormerFiles();
     return true;

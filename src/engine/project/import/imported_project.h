@@ -62,6 +62,7 @@ private:
     std::optional<platform::AtomicFile> m_dataFile;
     QByteArray m_blocks;
     std::optional<BusyWindow> m_progress;
+    double m_lastPaint = 0; ///< without a progress window
     std::int64_t m_scanCount = 0;
     TimeRange m_times;
     bool m_hasChannels = false;

@@ -9,6 +9,7 @@
 #include "features/trend/paint/charts/screen_layout.h"
 #include "features/trend/paint/curves/curve_source.h"
 #include "features/trend/paint/state/graph_setup.h"
+#include "toolkit/paint/images.h"
 #include "toolkit/paint/primitives.h"
 
 namespace {
@@ -160,7 +161,7 @@ void TrendPicture::Layout(QSize size)
     Stop();
     size = size.expandedTo({1, 1});
     if (m_image.size() != size) {
-        m_image = QImage(size, QImage::Format_RGB32);
+        m_image = NewPicture(size);
         m_image.fill(ToQColor(m_state.look.backgroundColor));
     }
     if (m_image.isNull())

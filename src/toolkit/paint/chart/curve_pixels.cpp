@@ -1,5 +1,6 @@
 #include "toolkit/paint/chart/curve_pixels.h"
 
+#include "platform/large_pages.h"
 #include "toolkit/paint/chart/pixel_line.h"
 #include "toolkit/paint/chart/trace_batch.h"
 
@@ -20,8 +21,14 @@ constexpr int MarginOf(double penWidth)
 /// One for each pixel. The system gives the memory only where it is used, as it takes long for that of a large image.
 int* MakeZeros(QSize size)
 {
-    void* const zeros = std::calloc(static_cast<std::size_t>(size.width()) * size.height(), sizeof(int));
-    return zeros ? static_cast<int*>(zeros) : throw std::bad_alloc();
+    constexpr std::size_t LargeImage = 8 << 20;
+    const std::size_t bytes = static_cast<std::size_t>(size.width()) * size.height() * sizeof(int);
+    void* const zeros = std::calloc(bytes, 1);
+    if (!zeros)
+        throw std::bad_alloc();
+    if (bytes >= LargeImage)
+        platform::UseLargePages(zeros, bytes);
+    return static_cast<int*>(zeros);
 }
 
 } // namespace

@@ -59,6 +59,17 @@ bool CanScroll(const XCross& chart)
     return !calendar && chart.layout.plotWidth % chart.x.divisions == 0 && chart.layout.axesShown > 0;
 }
 
+/// In place: in a large window, the memory for a copy takes far longer to come than to fill.
+void MoveToLeft(QImage& image, QRect target, int pixels)
+{
+    const QRect inside = target & image.rect().adjusted(0, 0, -pixels, 0);
+    auto* const bits = reinterpret_cast<QRgb*>(image.bits());
+    for (int y = inside.top(); y <= inside.bottom(); ++y) {
+        QRgb* const row = bits + static_cast<std::size_t>(y) * image.width();
+        std::copy_n(row + inside.left() + pixels, inside.width(), row + inside.left());
+    }
+}
+
 class OnlineSource : public CurveSource {
 public:
     explicit OnlineSource(GraphState& state)
@@ -277,16 +288,18 @@ private:
         return true;
     }
 
-    void ScrollScreen(QPainter& painter, GraphScreen& screen, int count, int pixels) const
+    static void ScrollScreen(QPainter& painter, GraphScreen& screen, int count, int pixels)
     {
         XCross& chart = screen.chart;
         const Rect area = *chart.clip;
-        const QImage kept = static_cast<const QImage*>(painter.device())
-                                ->copy(Rect{area.left + pixels + 1, area.top, area.right, area.bottom}.ToQRect());
+        const QRect kept = Rect{area.left + 1, area.top, area.right - pixels, area.bottom}.ToQRect();
+        MoveToLeft(*static_cast<QImage*>(painter.device()), kept, pixels);
+
+        const PainterState saved(painter);
+        painter.setClipRegion(QRegion(painter.viewport()) - kept);
         const int bottom = chart.HasOwnXAxis() ? chart.outerRect.bottom : area.bottom;
         FillRectColor(painter, {area.left, area.top, chart.outerRect.right, bottom}, chart.backgroundColor);
         chart.ScrollDivisions(painter, count);
-        painter.drawImage(area.left + 1, area.top, kept);
         screen.exposedLeft = area.right - pixels;
     }
 
