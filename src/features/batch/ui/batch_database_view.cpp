@@ -91,8 +91,9 @@ bool ShowChosenLayout(CProject& project)
 /// A long database takes a while when it has changed.
 std::shared_ptr<const BatchDatabaseContent> ReadContent(BatchDBManager& database)
 {
+    constexpr int EffortOfParsing = 20; // against that of copying as many bytes
     std::shared_ptr<const BatchDatabaseContent> content;
-    DoFileWork(GetFileSize64(database.Path()), text::ScanningData, BusyFlag::NoCancel,
+    DoFileWork(GetFileSize64(database.Path()) * EffortOfParsing, text::ScanningData, BusyFlag::NoCancel,
                [&](const WorkReport&) { content = database.Content(); });
     return content;
 }
