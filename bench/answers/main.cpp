@@ -1,9 +1,11 @@
 // For how long the windows do not answer while the program exports or prints a trend of 10 million samples, paints the
 // largest pictures that a browser can ask for, loads, prints and exports a log of 100,000 alarms, prints recorded rows
-// and the configuration of many channels, or opens, configures, saves, starts, changes and stops projects of many
-// channels, of which 13 windows show most. An event that is always waiting, as a window waits to be painted, tells; the
-// work of the windows' thread in that time tells what a busy computer adds.
+// and the configuration of many channels, opens, configures, saves, starts, changes and stops projects of many
+// channels, of which 13 windows show most, or opens other long logs and a recording of half a gigabyte, copies that and
+// deletes a part of it. An event that is always waiting, as a window waits to be painted, tells; the work of the
+// windows' thread in that time tells what a busy computer adds.
 
+#include "answers/logs.h"
 #include "answers/measure.h"
 #include "answers/printouts.h"
 #include "common/prompts.h"
@@ -267,5 +269,6 @@ int main(int argc, char** argv)
         ListPrinter rows(view->List(), "Alarms", {});
         printed = PrintPages(pdf, rows);
     });
+    MeasureLongFiles(program.folder);
     return printed && !WasLimitMissed() ? EXIT_SUCCESS : EXIT_FAILURE;
 }
