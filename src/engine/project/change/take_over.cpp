@@ -399,6 +399,19 @@ void TakeOverConfiguration(CProject& project, const CProject& source, ChannelLis
     ContinueSchedules(project, schedules);
 }
 
+bool RecompileMath(CProject& project)
+{
+    if (!InitMath(project, true))
+        return false;
+    ReadZeroMeasurement(project);
+    if (!project.IsMeasuring())
+        return true;
+    const ProjectLock hold(project);
+    SaveData(project, {.flush = true});
+    RestartMath(project, RunningTotalizers(project));
+    return true;
+}
+
 ScreenDesign ScreensOnChannelsOf(const CProject& configuration, const CProject& project)
 {
     ScreenDesign screens = project.settings.screens;

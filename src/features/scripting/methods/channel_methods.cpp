@@ -2,10 +2,10 @@
 
 #include "common/strings/number_lists.h"
 #include "engine/devices/table/device_table.h"
+#include "engine/project/change/take_over.h"
 #include "engine/project/events/channel_event_edit.h"
 #include "engine/project/events/channel_events.h"
 #include "engine/project/lifecycle/project_lookup.h"
-#include "engine/project/math/math_preparation.h"
 #include "engine/project/model/channels/channel_ops.h"
 #include "engine/project/model/channels/project_channels.h"
 #include "engine/project/queues/script_queue.h"
@@ -161,13 +161,7 @@ bool AddMathChannel(CProject& project, int)
 
 bool InitMath(CProject& project, int)
 {
-    if (!::InitMath(project, true))
-        return false;
-    if (project.IsMeasuring()) {
-        const ProjectLock lock(project);
-        CopyMathState(project);
-    }
-    return true;
+    return RecompileMath(project);
 }
 
 QString GetChannelAnalogOutput(Channel& channel, int output)
