@@ -83,7 +83,7 @@ void Revert(CProject& view, Channel& channel, int level, const AlarmLevelSetting
     ChangeLevelInWorkingCopy(view, channel, level, refused);
 }
 
-void Announce(CProject& project, const Channel& channel, int level)
+void Announce(CProject& project, Channel& channel, int level)
 {
     QueueLimitUpdate(project, channel, level, LimitUpdate::QueueOnly);
     NoteChangedAlarmLevel(project, channel.number, level);

@@ -20,6 +20,7 @@
 #include "engine/project/groups/channel_groups.h"
 #include "engine/project/groups/channel_removal.h"
 #include "engine/project/math/zero_measurement.h"
+#include "engine/project/model/channels/alarm_values.h"
 #include "engine/project/model/channels/channel_renumbering.h"
 #include "engine/project/model/channels/formula_references.h"
 #include "engine/project/model/state/project_alarms.h"
@@ -276,6 +277,28 @@ TEST_F(ChangedRecording, AnalysesThatAreChangedWhileTheConfigurationIsOpenFollow
     EXPECT_THAT(settings.analyses.at(0).channels.positions, ElementsAre(2));
     EXPECT_THAT(settings.analyses.at(1).channels.positions, ElementsAre(2));
     EXPECT_THAT(settings.reports.at(0).items.at(0).channels.positions, ElementsAre(2));
+}
+
+TEST_F(ChangedRecording, ADeviceGetsTheLimitThatHoldsWhenTheConfigurationIsSaved)
+{
+    std::vector<float> limits;
+    meter.On(DEV_CMD_SET_DEVICE_PARAMETERS, [&](const DriverCall& call) {
+        for (const DeviceUpdateInfo& update : *call.block.deviceUpdates)
+            limits.push_back(update.limit);
+        return DEV_STATUS_CONTINUE;
+    });
+    AlarmLevelSettings& level = SetTestAlarm(project->channels[0], 0, ALARM_TYPE_H, "M2");
+    level.flags.Set(ALARM_FLAG_SET_DEVICE);
+    ResolveAlarmReferences(project->channels[0], *project);
+    Start();
+    ASSERT_TRUE(Edit([&](ConfigSession& session) {
+        InsertChannels(session, InsertPosition::Top, {.device = {DeviceType::MATH, 1}});
+        session.Channels()[1].settings.levels[0].hysteresis = 0.5f;
+        meter.SetValue(1, 7);
+        Scan(1);
+        limits.clear();
+    }));
+    EXPECT_THAT(limits, ElementsAre(7));
 }
 
 TEST_F(ChangedRecording, AnOldProjectWhoseChannelsHaveNoIdsCanBeChangedWithAndWithoutData)

@@ -298,7 +298,6 @@ StartResult BeginDeviceChange(CProject& project, CProject& configuration, std::o
     ForgetDeviceInputs(configuration, project);
     if (const StartResult result = StartAddedDevices(configuration, project); result != StartResult::Started)
         return result;
-    MakeDeviceUpdateInfo(configuration, &project);
     change = {ScanDevicesMissingIn(project, configuration), ScanDevicesMissingIn(configuration, project)};
     return StartResult::Started;
 }
@@ -344,6 +343,7 @@ StartResult ChangeRunningProject(CProject& project, CProject& configuration, Tak
     }
     ChannelList channels = CopyChannels(configuration);
     const std::vector<int> formerIds = ReadEventsOfChannels(project);
+    const std::vector<DeviceUpdateInfo> levelsInDevices = ListDeviceLevels(project);
     bool hasDeviceData = false;
     std::vector<RenamedFile> renamed;
     {
@@ -360,7 +360,7 @@ StartResult ChangeRunningProject(CProject& project, CProject& configuration, Tak
         if (!devices->dropped.empty())
             EndDeviceMeasurement(project, devices->dropped);
         Connected<MeasurementControl>().ComputeDeviceSampleRate(project);
-        project.alarms.deviceUpdates = std::exchange(configuration.alarms.deviceUpdates, {});
+        MakeDeviceUpdateInfo(project, levelsInDevices);
         UpdateDevices(project);
     }
     RenameSecondCopies(project, renamed);

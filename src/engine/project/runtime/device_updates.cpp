@@ -21,7 +21,6 @@
 #include "engine/settings/messages/messages.h"
 
 #include <QHash>
-#include <QScopeGuard>
 
 #include <algorithm>
 #include <map>
@@ -98,20 +97,28 @@ void FindUnknownInputs(CProject& project)
     }
 }
 
-/// The list in the making, with a record for each level of a device input at most.
+/// A level of a device's input.
+using LevelKey = std::tuple<int, int, int>;
+
+LevelKey KeyOf(const Channel& channel, int level)
+{
+    return {channel.run.deviceIndex, channel.run.deviceInput, level};
+}
+
+/// The list in the making, with a record for each key at most.
 class UpdateList {
 public:
-    std::optional<DeviceUpdateInfo>& At(const Channel& channel, int level)
+    std::optional<DeviceUpdateInfo>& At(const LevelKey& key)
     {
-        const auto [place, added] = m_places.try_emplace(KeyOf(channel, level), m_records.size());
+        const auto [place, added] = m_places.try_emplace(key, m_records.size());
         if (added)
             m_records.emplace_back();
         return m_records[place->second];
     }
 
-    void Remove(const Channel& channel, int level)
+    void Remove(const LevelKey& key)
     {
-        if (const auto place = m_places.find(KeyOf(channel, level)); place != m_places.end())
+        if (const auto place = m_places.find(key); place != m_places.end())
             m_records[place->second].reset();
     }
 
@@ -126,27 +133,9 @@ public:
     }
 
 private:
-    using Key = std::tuple<int, int, int>;
-    static Key KeyOf(const Channel& channel, int level)
-    {
-        return {channel.run.deviceIndex, channel.run.deviceInput, level};
-    }
-
-    std::map<Key, std::size_t> m_places;
+    std::map<LevelKey, std::size_t> m_places;
     std::vector<std::optional<DeviceUpdateInfo>> m_records;
 };
-
-void ListPreviousLevels(UpdateList& list, const CProject& project, const CProject& previous)
-{
-    for (const Channel& channel : previous.channels) {
-        for (int level = 0; level < StandardLevelCount; ++level) {
-            if (!IsDeviceLevel(channel, level) || IsDeviceSuspended(channel.run.deviceIndex))
-                continue;
-            if (const WantedLevel wanted = EvaluateLevel(project, channel, level); wanted.IsValid())
-                list.At(channel, level) = wanted.update;
-        }
-    }
-}
 
 /// Two channels may read one input; the one that does not own the level must not undo the other's record.
 void DropReleasedLevels(UpdateList& list, const CProject& project)
@@ -154,7 +143,7 @@ void DropReleasedLevels(UpdateList& list, const CProject& project)
     for (const Channel& channel : project.channels) {
         for (int level = 0; level < StandardLevelCount; ++level) {
             if (!IsDeviceLevel(channel, level))
-                list.Remove(channel, level);
+                list.Remove(KeyOf(channel, level));
         }
     }
 }
@@ -248,6 +237,12 @@ void SendUpdates(CProject& project, int device, std::vector<DeviceUpdateInfo>& u
     }
 }
 
+/// What the level's limit comes from has no value yet, so that the device cannot be told now.
+void SendWhenKnown(AlarmLevelState& state)
+{
+    state.limit = state.sentLimit = ValueNotSet;
+}
+
 /// Notes the evaluated values as sent, and tells whether they had moved.
 bool TakeMovedValues(AlarmLevelState& state)
 {
@@ -285,40 +280,44 @@ void UpdateSetDeviceFlag(CProject& project)
                                  std::ranges::any_of(project.channels, setsDeviceAlarms));
 }
 
-void MakeDeviceUpdateInfo(CProject& project, const CProject* previous)
+std::vector<DeviceUpdateInfo> ListDeviceLevels(const CProject& project)
 {
-    std::unique_lock valueLock((previous ? *previous : project).history.lock);
-    FindUnknownInputs(project);
-
-    // A working copy evaluates its limits as the running project does, for the time of this call.
-    const Flags<RunState> ownState = project.run.state.Load();
-    const bool borrowsRun = previous && previous->IsMeasuring() && !project.IsMeasuring();
-    const auto restoreState = qScopeGuard([&] {
-        if (borrowsRun)
-            project.run.state.Store(ownState);
-    });
-    if (borrowsRun) {
-        project.run.state.Set(RunState::Measuring);
-        project.run.scanTime = previous->run.scanTime.load();
-        project.run.startTime = previous->run.startTime.load();
-    }
-
+    const std::scoped_lock lock(project.history.lock);
     UpdateList list;
-    if (previous)
-        ListPreviousLevels(list, project, *previous);
+    for (const Channel& channel : project.channels) {
+        for (int level = 0; level < StandardLevelCount; ++level) {
+            if (!IsDeviceLevel(channel, level) || IsDeviceSuspended(channel.run.deviceIndex))
+                continue;
+            if (const WantedLevel wanted = EvaluateLevel(project, channel, level); wanted.IsValid())
+                list.At(KeyOf(channel, level)) = wanted.update;
+        }
+    }
+    return list.Records();
+}
+
+void MakeDeviceUpdateInfo(CProject& project, const std::vector<DeviceUpdateInfo>& inDevices)
+{
+    const std::scoped_lock lock(project.history.lock, ChannelAlarmLock());
+    FindUnknownInputs(project);
+    UpdateList list;
+    for (const DeviceUpdateInfo& level : inDevices)
+        list.At({level.deviceIndex, level.deviceInput, level.level}) = level;
     UpdateList before = list;
     DropReleasedLevels(list, project);
 
-    for (const Channel& channel : project.channels) {
+    for (Channel& channel : project.channels) {
         for (int level = 0; level < StandardLevelCount; ++level) {
             if (!IsDeviceLevel(channel, level))
                 continue;
+            const LevelKey key = KeyOf(channel, level);
             const WantedLevel wanted = EvaluateLevel(project, channel, level);
-            const std::optional<DeviceUpdateInfo>& sent = before.At(channel, level);
+            const std::optional<DeviceUpdateInfo>& sent = before.At(key);
             if (wanted.IsValid() && !(sent && IsSameSetting(*sent, wanted.update)))
-                list.At(channel, level) = wanted.update;
+                list.At(key) = wanted.update;
             else
-                list.Remove(channel, level);
+                list.Remove(key);
+            if (!wanted.IsValid())
+                SendWhenKnown(channel.run.levels[level]);
         }
     }
     project.alarms.deviceUpdates = list.Records();
@@ -348,15 +347,17 @@ void UpdateDevices(CProject& project, MessageWindow* progress, const ActingUser&
     });
 }
 
-void QueueLimitUpdate(CProject& project, const Channel& channel, int level, LimitUpdate mode, const ActingUser& user)
+void QueueLimitUpdate(CProject& project, Channel& channel, int level, LimitUpdate mode, const ActingUser& user)
 {
     if (level < 0 || level >= StandardLevelCount || !IsDeviceLevel(channel, level))
         return;
     {
-        const std::scoped_lock lock(project.history.lock);
+        const std::scoped_lock lock(project.history.lock, ChannelAlarmLock());
         const WantedLevel wanted = EvaluateLevel(project, channel, level);
-        if (wanted.limitValid || wanted.delayValid)
+        if (wanted.IsValid())
             project.alarms.deviceUpdates.push_back(wanted.update);
+        else
+            SendWhenKnown(channel.run.levels[level]);
     }
     if (mode == LimitUpdate::SendNow)
         UpdateDevices(project, nullptr, user);

@@ -3,7 +3,9 @@
 // Alarm levels that a project keeps in its devices (`ALARM_FLAG_SET_DEVICE`). The changes wait in
 // `alarms.deviceUpdates` until they are sent. GUI thread.
 
-#include <QString>
+#include "engine/devices/commands/device_update_info.h"
+
+#include <vector>
 
 class CProject;
 class MessageWindow;
@@ -18,8 +20,11 @@ struct ActingUser {
 /// Derives `ProjectState::SetsDeviceAlarms`. Needed after the project was read and after its levels were changed.
 void UpdateSetDeviceFlag(CProject& project);
 
-/// Lists all valid device levels, or those that are new or changed against the configuration before a change.
-void MakeDeviceUpdateInfo(CProject& project, const CProject* previous = nullptr);
+/// The valid device levels, as the devices have them while nothing is waiting.
+std::vector<DeviceUpdateInfo> ListDeviceLevels(const CProject& project);
+
+/// Lists all valid device levels, or those that are new or changed against what the devices have.
+void MakeDeviceUpdateInfo(CProject& project, const std::vector<DeviceUpdateInfo>& inDevices = {});
 
 /// Sends the waiting levels device by device and empties the list. Without `progress` it shows a window of its own.
 void UpdateDevices(CProject& project, MessageWindow* progress = nullptr, const ActingUser& user = {});
@@ -30,7 +35,7 @@ enum class LimitUpdate {
 };
 
 /// For one level whose limit or delay was just changed. Does nothing unless it is a device level.
-void QueueLimitUpdate(CProject& project, const Channel& channel, int level, LimitUpdate mode = LimitUpdate::SendNow,
+void QueueLimitUpdate(CProject& project, Channel& channel, int level, LimitUpdate mode = LimitUpdate::SendNow,
                       const ActingUser& user = {});
 
 /// Sends the device levels whose evaluated limit or delay has moved since they were last sent.

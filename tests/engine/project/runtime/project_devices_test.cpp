@@ -145,13 +145,13 @@ TEST_F(ProjectDevices, AChangeSendsOnlyTheLevelsThatDiffer)
     Prepare();
     for (int level = 0; level < 3; ++level)
         SetDeviceLevel(0, level, "5");
-    const auto edited = CreateCopy(*project);
-    edited->channels[0].settings.levels[1].hysteresis = 0.5f;
-    edited->channels[0].settings.levels[2].flags.Clear(ALARM_FLAG_SET_DEVICE);
-    MakeDeviceUpdateInfo(*edited, project.get());
+    const std::vector<DeviceUpdateInfo> before = ListDeviceLevels(*project);
+    project->channels[0].settings.levels[1].hysteresis = 0.5f;
+    project->channels[0].settings.levels[2].flags.Clear(ALARM_FLAG_SET_DEVICE);
+    MakeDeviceUpdateInfo(*project, before);
 
-    ASSERT_EQ(edited->alarms.deviceUpdates.size(), 1u);
-    EXPECT_EQ(edited->alarms.deviceUpdates[0].level, 1);
+    ASSERT_EQ(project->alarms.deviceUpdates.size(), 1u);
+    EXPECT_EQ(project->alarms.deviceUpdates[0].level, 1);
 }
 
 TEST_F(ProjectDevices, AVariableLimitIsSentOnceAndOnlyWhileItsSourceIsValid)
@@ -169,6 +169,31 @@ TEST_F(ProjectDevices, AVariableLimitIsSentOnceAndOnlyWhileItsSourceIsValid)
     SendVariableLimitsToDevices(*project);
     ASSERT_EQ(sent.size(), 1u);
     EXPECT_EQ(sent[0].limit, 42);
+}
+
+TEST_F(ProjectDevices, ALimitThatIsNotKnownYetIsSentAsSoonAsItIs)
+{
+    Prepare();
+    project->run.state.Set(RunState::Measuring);
+    SetDeviceLevel(0, 0, "M2");
+    AlarmLevelState& state = project->channels[0].run.levels[0];
+    const auto takeValue = [&] {
+        project->channels[1].run.current = {0, 42};
+        state.limit = 42;
+        SendVariableLimitsToDevices(*project);
+    };
+    takeValue();
+    for (const bool start : {false, true}) {
+        sent.clear();
+        project->channels[1].run.current = ScanChannelInfo::WithStatus(ValueStatus::NoData);
+        if (start)
+            MakeDeviceUpdateInfo(*project);
+        else
+            QueueLimitUpdate(*project, project->channels[0], 0);
+        EXPECT_TRUE(sent.empty() && project->alarms.deviceUpdates.empty());
+        takeValue();
+        EXPECT_EQ(sent.size(), 1u);
+    }
 }
 
 TEST_F(ProjectDevices, BatchTextsCountAsSentOnlyWhenEveryDeviceTookThem)
