@@ -63,6 +63,10 @@ constexpr char StoredChannelsFixed[] =
     "This change would make the recorded data unreadable!\n"
     "The stored channels of a project with data cannot be changed. Make a copy of the project without data instead.";
 
+constexpr char ReferencesFixed[] =
+    "This change would make the reference measurements unreadable!\n"
+    "Delete them before you change the stored channels, or make a copy of the project without data instead.";
+
 constexpr char ReplaceProject[] = "%s\nThere is a project of this name already. Replace it and all its data?";
 
 constexpr double ServerWaitSeconds = 120;
@@ -128,7 +132,8 @@ bool KeepsDataReadable(const ConfigSession& session)
 {
     if (!session.editingCopy || FitsRecordedData(*session.document, *session.editProject))
         return true;
-    ShowMessage(StoredChannelsFixed);
+    ShowMessage(session.document->HasRecordedData() || session.document->IsMeasuring() ? StoredChannelsFixed
+                                                                                       : ReferencesFixed);
     return false;
 }
 
@@ -164,7 +169,8 @@ void AssignUniqueIds(const ConfigSession& session)
 {
     CProject& edited = *session.editProject;
     // Recorded values are in the order of the ids, also of doubled ones.
-    const bool mayChange = session.assignmentUnlocked && !session.assignmentLocked && !HasRecordingBegun(session);
+    const bool mayChange = session.assignmentUnlocked && !session.assignmentLocked && !HasRecordingBegun(session) &&
+                           session.document->settings.zeroMeasurement.records.empty();
     int next = std::max(GetNextChannelId(*session.document), GetNextChannelId(edited));
     QSet<int> given;
     for (Channel& channel : edited.channels) {

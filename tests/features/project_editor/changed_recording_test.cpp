@@ -301,6 +301,45 @@ TEST_F(ChangedRecording, ADeviceGetsTheLimitThatHoldsWhenTheConfigurationIsSaved
     EXPECT_THAT(limits, ElementsAre(7));
 }
 
+TEST_F(ChangedRecording, AZeroMeasurementIsNeverSubtractedFromAnotherChannel)
+{
+    Record(2);
+    const QByteArray scan = ReadTestFile(project->files.dataFile).left(project->layout.blockLength);
+    ASSERT_TRUE(DeleteAllData(*project));
+    WriteTestFile(GetDerivedFileName(*project), scan);
+    project->settings.zeroMeasurement = {.selected = 0, .records = {{begin, "Cold"}}};
+    project->channels[1].settings.zeroCorrection = ZeroCorrection::RawData;
+    ASSERT_TRUE(ReadZeroMeasurement(*project));
+    Edit([](ConfigSession& session) {
+        session.SetMark(0, true);
+        CutChannels(session);
+        PasteChannels(session, InsertPosition::Bottom);
+    });
+    Start();
+    EXPECT_EQ(Live(FindChannelByAddress(*project, ScriptedDeviceType, 1, "2")->number), 0)
+        << user.shown.join('\n').toStdString();
+}
+
+TEST_F(ChangedRecording, TheZeroMeasurementOfAnOldProjectWithoutDataKeepsItsFormat)
+{
+    project->settings.format.blockCrc = false;
+    std::array<std::uint8_t, 19> scan{};
+    StoreLe(scan.data(), begin);
+    StoreValueSlot(&scan[9], {0, 1});
+    StoreValueSlot(&scan[14], {0, 2});
+    WriteTestFile(GetDerivedFileName(*project), QByteArray(reinterpret_cast<const char*>(scan.data()), scan.size()));
+    project->settings.zeroMeasurement = {.selected = 0, .records = {{begin, "Cold"}}};
+    project->channels[1].settings.zeroCorrection = ZeroCorrection::RawData;
+    for (int run = 0; run < 2; ++run) {
+        ASSERT_EQ(SaveProjectFile(*project), SaveResult::Saved);
+        project = Open(project->files.path, OpenKind::Visible);
+        Start();
+        EXPECT_EQ(Live(2), 0) << user.shown.join('\n').toStdString();
+        Stop();
+        engine.clock.Advance(1);
+    }
+}
+
 TEST_F(ChangedRecording, AnOldProjectWhoseChannelsHaveNoIdsCanBeChangedWithAndWithoutData)
 {
     ConsumptionService service;
@@ -639,6 +678,22 @@ TEST_F(ChangedRecording, TheSecondCopyOfAnOutageDoesNotGoOnInThatOfAnEarlierOneW
         ASSERT_TRUE(DeleteAllData(*project));
         ASSERT_TRUE(Edit([](ConfigSession& session) { session.Channels()[1].settings.inputName = "1"; }));
     }
+}
+
+TEST_F(ChangedRecording, OffsetsStayInForceWhenAFormulaIsChangedDuringAnOutage)
+{
+    MakeReadyForOutage("copy");
+    Record(2);
+    TakeFirstScanAsZero(*project, project->files.dataFile);
+    Start();
+    Move("home", "away");
+    Scan(45);
+    ASSERT_TRUE(project->files.path.Get().startsWith(TestPath("alt")));
+    EXPECT_EQ(Live(1), 0);
+    ChangeAFormula();
+    Scan(1);
+    EXPECT_EQ(Live(1), 0);
+    EXPECT_EQ(project->settings.zeroMeasurement.selected, 0);
 }
 
 TEST_F(ChangedRecording, ASecondCopyGoesOnWhenAnInputIsChangedDuringAnOutage)

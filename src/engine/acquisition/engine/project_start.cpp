@@ -302,7 +302,8 @@ StartResult AddProject(CProject& project, bool unattended, StartOptions options)
     TraceStep("AddProject: " + project.files.path.Get());
 
     project.run.requests.Store(project.run.requests.Load() & ScanRequest::SkipChannelCheck);
-    if (!project.HasRecordedData())
+    // Reference measurements are read in the format that they were written in.
+    if (!project.HasRecordedData() && project.settings.zeroMeasurement.records.empty())
         project.settings.format.blockCrc = true;
     if (!ResolveInputsAndOutputs(project, unattended || options.Has(StartOption::Silent)))
         return StartResult::Failed;

@@ -73,6 +73,12 @@ private:
     bool m_hasClients;
 };
 
+/// Those of a reference measurement count, too.
+bool HasBlocks(const CProject& project)
+{
+    return project.IsMeasuring() || project.HasRecordedData() || !project.settings.zeroMeasurement.records.empty();
+}
+
 int UniqueIdOf(const Channel& channel)
 {
     return channel.settings.uniqueId;
@@ -134,7 +140,7 @@ void TakeSettings(CProject& project, const CProject& source, bool wholeLists)
         settings.home = old.home;
         settings.batchRestore = old.batchRestore;
         // A first start settles it, and what is recorded has it then.
-        if (project.IsMeasuring() || project.HasRecordedData())
+        if (HasBlocks(project))
             settings.format = old.format;
         settings.analyses = old.analyses;
         settings.reports = old.reports;
@@ -359,7 +365,7 @@ void KeepOwnLists(const ProjectSettings& project, ProjectSettings& configuration
 
 bool FitsRecordedData(const CProject& project, const CProject& configuration)
 {
-    return !(project.HasRecordedData() || project.IsMeasuring()) || CanReadBlocksOf(project, configuration);
+    return !HasBlocks(project) || CanReadBlocksOf(project, configuration);
 }
 
 void TakeOverConfiguration(CProject& project, const CProject& source, TakeMath takeMath, bool wholeLists)

@@ -8,6 +8,7 @@
 #include "engine/project/math/texts.h"
 #include "engine/project/model/channels/alarm_values.h"
 #include "engine/project/model/project_locks.h"
+#include "engine/project/model/state/save_target.h"
 #include "engine/project/model/state/scan_history.h"
 #include "engine/project/recording/reading/recorded_data_reader.h"
 
@@ -73,7 +74,9 @@ bool ReadZeroMeasurement(CProject& project)
 {
     const QString path = GetDerivedFileName(project);
     if (!FileExists(path)) {
-        SetZeroValues(project, {});
+        // In the alternative folder, a measurement goes on with the values that it has.
+        if (!project.saving.inAlternativeFolder || !project.IsMeasuring())
+            SetZeroValues(project, {});
         return false;
     }
 

@@ -27,6 +27,7 @@
 #include "engine/project/file/recording_lock.h"
 #include "engine/project/lifecycle/project_lifecycle.h"
 #include "engine/project/lifecycle/project_lookup.h"
+#include "engine/project/math/zero_measurement.h"
 #include "engine/project/model/interfaces/measurement_control.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/state/event_state.h"
@@ -265,6 +266,9 @@ void SwitchBackToHome(CProject& project, const QString& homePath)
     // What is resumed after a crash must not be a project file that is gone.
     Connected<MeasurementControl>().UpdateRunningProjects(path);
     ClearOutAlternativeProject(path, homePath);
+    // A measurement that was resumed in the alternative folder lacks the zero values.
+    if (project.settings.zeroMeasurement.selected >= 0)
+        ReadZeroMeasurement(project);
     // The settings may have changed while the project was away.
     project.run.jobs.Set({ProjectJob::RefreshTitles, ProjectJob::SaveProjectFile});
 }
