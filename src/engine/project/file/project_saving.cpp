@@ -97,17 +97,18 @@ Destination ChooseDestination(const CProject& project, const QString& path, cons
 }
 
 /// An old project file holds the channel events itself. Once it is replaced, they need a file of their own.
-bool KeepOldEvents(CProject& project)
+bool KeepOldEvents(CProject& project, const QString& path)
 {
+    const QString events = GetChannelEventFileName(path);
     const bool hasEvents = std::ranges::any_of(project.channels, [](const Channel& c) { return !c.events.empty(); });
-    return !hasEvents || project.settings.fileVersion >= ProjectFileVersion ||
-           FileExists(GetChannelEventFileName(project)) || SaveChannelEvents(project);
+    return !hasEvents || project.settings.fileVersion >= ProjectFileVersion || FileExists(events) ||
+           SaveChannelEvents(project, {.path = events});
 }
 
 SaveResult WriteProjectFile(CProject& project, const QString& path, const ProjectSaveOptions& options)
 {
     StepMarker() = StepFormatting;
-    if (options.targetPath.isEmpty() && !KeepOldEvents(project))
+    if (options.targetPath.isEmpty() && !KeepOldEvents(project, path))
         return SaveResult::Failed;
     ProjectSettings& settings = project.settings;
     const QUuid guid = options.identity == SaveIdentity::NewCopy ? QUuid::createUuid() : settings.guid;
@@ -130,12 +131,12 @@ SaveResult WriteProjectFile(CProject& project, const QString& path, const Projec
     if (!written)
         return SaveResult::Failed;
 
-    if (options.targetPath.isEmpty())
-        project.files.knownFileTime = GetProjectFileTime(path);
-    settings.fileVersion = ProjectFileVersion;
     settings.remoteFileName.clear();
-    if (options.targetPath.isEmpty())
+    if (options.targetPath.isEmpty()) {
+        project.files.knownFileTime = GetProjectFileTime(path);
+        settings.fileVersion = ProjectFileVersion;
         project.run.condition.Clear(ProjectState::NeverSaved);
+    }
     if (options.withChannelEvents)
         SaveChannelEvents(project, {.path = GetChannelEventFileName(path)});
     StepMarker() = StepSaved;

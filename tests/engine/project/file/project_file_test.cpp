@@ -309,6 +309,30 @@ TEST_F(ProjectFile, ReadsTheOldestBinaryRecords)
     EXPECT_EQ(opened->channels[0].events, door);
 }
 
+TEST_F(ProjectFile, TheEventsOfAnOldFileOutliveACopyAndGoWithTheLocalOne)
+{
+    const QByteArray door = "\nMathInfo:\n" + QByteArray(80, '\0') + "\nTagInfo:\n1,100.5,Door,12,4\n#TagEnd\n";
+    const QByteArray old = OldFile("1.8", 1, "", OldChannelRecord() + door);
+    ASSERT_EQ(Open(old), ProjectOpenResult::Opened);
+    ASSERT_TRUE(SaveProjectFileAs(*opened, TestPath("Copy.pro")));
+    ASSERT_EQ(Open(Saved(*opened)), ProjectOpenResult::Opened);
+    EXPECT_EQ(opened->channels[0].events.size(), 1u);
+
+    QFile::remove(TestPath("Read.pce"));
+    ASSERT_EQ(Open(old), ProjectOpenResult::Opened);
+    ProgramFolders folders;
+    folders.useLocalConfig = true;
+    folders.localConfig = TestFolder();
+    SetProgramFolders(folders);
+    ChangeSettings([](BaseConfigInfo& settings) { settings.projects.alwaysWriteToLocalPath = true; });
+    opened->document.openKind = OpenKind::Visible;
+    opened->files.path = TestPath("away/Plant.pro");
+    ASSERT_EQ(SaveProjectFile(*opened), SaveResult::Saved);
+    const auto local = MakeProject();
+    ASSERT_EQ(OpenProject(*local, TestPath("Plant.LOC")), ProjectOpenResult::Opened);
+    EXPECT_EQ(local->channels[0].events.size(), 1u);
+}
+
 TEST_F(ProjectFile, ReadsBinaryAlarmRecords)
 {
     QByteArray formula(80, '\0');
