@@ -168,18 +168,13 @@ void StoreImageExports(const ConfigSession& session)
 void AssignUniqueIds(const ConfigSession& session)
 {
     CProject& edited = *session.editProject;
-    // Recorded values are in the order of the ids, also of doubled ones.
-    const bool mayChange = session.assignmentUnlocked && !session.assignmentLocked && !HasRecordingBegun(session) &&
-                           session.document->settings.zeroMeasurement.records.empty();
     int next = std::max(GetNextChannelId(*session.document), GetNextChannelId(edited));
-    QSet<int> given;
     for (Channel& channel : edited.channels) {
         int& id = channel.settings.uniqueId;
-        if (!session.editingCopy || (mayChange && given.contains(id)))
+        if (!session.editingCopy)
             id = 0;
-        if (session.editingCopy && id == 0 && next < INT_MAX)
+        else if (id == 0 && next < INT_MAX)
             id = next++;
-        given.insert(id);
     }
 }
 
@@ -274,16 +269,58 @@ bool NameNewProject(CProject& project)
     return true;
 }
 
+/// Recorded values are in the order of the ids, also of doubled ones.
+bool MayChangeIds(const CProject& project)
+{
+    return !project.IsMeasuring() && !project.HasRecordedData() && project.settings.zeroMeasurement.records.empty();
+}
+
+void SetIds(CProject& project, const std::vector<int>& ids)
+{
+    const ConfigurationLock lock(project);
+    for (int position = 0; position < std::min<int>(ids.size(), project.channels.Count()); ++position)
+        project.channels[position].settings.uniqueId = ids[position];
+}
+
+/// A project file may have doubled ids. The document's channels get the same new ones, or what names them there would
+/// not find them after the hand-over.
+void EndDoubledIds(const ConfigSession& session)
+{
+    CProject& document = *session.document;
+    CProject& edited = *session.editProject;
+    // A server knows its channels by its own ids.
+    if (!session.editingCopy || document.IsRemoteView() || !MayChangeIds(document))
+        return;
+    std::vector<int> ids = ChannelIds(document);
+    const std::optional<ChannelRenumbering> renumbering = FollowChannels(ids, edited);
+    int next = std::max(GetNextChannelId(document), GetNextChannelId(edited));
+    QSet<int> given;
+    for (int number = 1; number <= std::ssize(ids); ++number) {
+        int& id = ids[number - 1];
+        if (given.contains(id) && next < INT_MAX) {
+            id = next++;
+            if (Channel* channel = edited.channels.Find(renumbering ? (*renumbering)(number) : number))
+                channel->settings.uniqueId = id;
+        }
+        given.insert(id);
+    }
+    if (ids != ChannelIds(document))
+        SetIds(document, ids);
+}
+
 /// Checks that need the layout, and the hand-over. Channels count as stored only once that has succeeded.
 bool HandOver(ConfigSession& session)
 {
-    std::vector<int> formerIds;
-    for (const Channel& channel : session.Channels())
-        formerIds.push_back(channel.settings.uniqueId);
-    if (Prepare(session) && (session.editingCopy ? TakeOverWorkingCopy(session) : NameNewProject(*session.document)))
+    CProject& document = *session.document;
+    const std::vector<int> formerIds = ChannelIds(*session.editProject);
+    const std::vector<int> storedIds = ChannelIds(document);
+    EndDoubledIds(session);
+    const std::vector<int> newIds = ChannelIds(document);
+    if (Prepare(session) && (session.editingCopy ? TakeOverWorkingCopy(session) : NameNewProject(document)))
         return true;
-    for (int position = 0; position < std::min<int>(formerIds.size(), session.Channels().Count()); ++position)
-        session.Channels()[position].settings.uniqueId = formerIds[position];
+    SetIds(*session.editProject, formerIds);
+    if (newIds != storedIds && MayChangeIds(document) && ChannelIds(document) == newIds)
+        SetIds(document, storedIds);
     return false;
 }
 

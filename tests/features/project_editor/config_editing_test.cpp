@@ -214,6 +214,16 @@ TEST_F(ConfigEditing, ScreensThatAClientDesignsMeanwhileStayAndFollowTheirChanne
     EXPECT_THAT(project->settings.screens.items, ElementsAre(shows(3), shows(2), shows(6)));
 }
 
+TEST_F(ConfigEditing, ScreensKeepTheItemsOfChannelsWhoseDoubledIdsEnd)
+{
+    project->channels[1].settings.uniqueId = project->channels[0].settings.uniqueId;
+    project->settings.screens.items = {{.mode = static_cast<int>(SWTextSource::Channel), .channel = 2}};
+    Open();
+    ASSERT_EQ(CommitConfiguration(*session), CommitResult::Saved);
+    ASSERT_EQ(project->settings.screens.items.size(), 1u);
+    EXPECT_EQ(project->settings.screens.items[0].channel, 2);
+}
+
 TEST_F(ConfigEditing, ABatchThatWaitsForItsHomeIsNotForgotten)
 {
     Open();
