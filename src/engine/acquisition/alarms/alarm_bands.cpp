@@ -1,7 +1,6 @@
 #include "engine/acquisition/alarms/alarm_bands.h"
 
 #include "engine/project/daf/daf_limits.h"
-#include "engine/project/model/channels/alarm_values.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/state/daf_state.h"
 #include "engine/project/model/state/scan_history.h"
@@ -91,12 +90,12 @@ void StoreBands(CProject& project, int slot, const Bands& bands)
 
 } // namespace
 
-bool TestAlarmBand(CProject& project, TimeValue scanTime, const Channel& channel, AlarmType type)
+bool TestAlarmBand(CProject& project, double curveSeconds, const Channel& channel, AlarmType type)
 {
     const DAFInfo* file = ActiveFile(project);
     if (!file || !channel.run.inDAF)
         return false;
-    const Bands bands = ComputeBands(project.daf, *file, channel, SecondsSinceCurveStart(project, scanTime));
+    const Bands bands = ComputeBands(project.daf, *file, channel, curveSeconds);
     StoreBands(project, channel.run.dafSlot, bands);
 
     const ScanChannelInfo value = channel.run.current;

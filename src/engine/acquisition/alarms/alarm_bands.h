@@ -7,4 +7,4 @@ struct Channel;
 
 /// Whether the channel's value has reached the upper (type H) or the lower (type L) band of the active dynamic alarm
 /// file. Also stores both bands for the trends. Measurement thread, under `history.lock`.
-bool TestAlarmBand(CProject& project, TimeValue scanTime, const Channel& channel, AlarmType type);
+bool TestAlarmBand(CProject& project, double curveSeconds, const Channel& channel, AlarmType type);

@@ -113,7 +113,7 @@ void NoteDeviceLimitChange(CProject& project, const AlarmLevelSettings& settings
         project.run.jobs.Set(ProjectJob::SendLimitsToDevices);
 }
 
-bool TestAlarmCondition(CProject& project, TimeValue scanTime, Channel& channel, int level)
+bool TestAlarmCondition(CProject& project, double curveSeconds, Channel& channel, int level)
 {
     const AlarmLevelSettings& settings = channel.settings.levels[level];
     if (settings.type == ALARM_TYPE_DEVERR) {
@@ -123,7 +123,7 @@ bool TestAlarmCondition(CProject& project, TimeValue scanTime, Channel& channel,
     const bool valid = channel.run.current.IsValid();
     const bool held = !valid && IsHeld(settings, channel.run.levels[level]);
     if (level >= UpperBandLevel)
-        return TestAlarmBand(project, scanTime, channel, settings.type) || held;
+        return TestAlarmBand(project, curveSeconds, channel, settings.type) || held;
     return held || (valid ? TestLimit(project, channel, level) : TestInvalidValue(channel, level));
 }
 

@@ -8,8 +8,9 @@ class CProject;
 struct AlarmLevelSettings;
 struct Channel;
 
-/// Whether the condition of a standard or a band level holds for the channel's current value.
-bool TestAlarmCondition(CProject& project, TimeValue scanTime, Channel& channel, int level);
+/// Whether the condition of a standard or a band level holds for the channel's current value. The scan lies so many
+/// seconds along the reference curves.
+bool TestAlarmCondition(CProject& project, double curveSeconds, Channel& channel, int level);
 
 /// Whether the level's event-triggered delay holds its alarm off.
 bool TestEventDelay(const CProject& project, Channel& channel, int level, TimeValue scanTime);

@@ -116,6 +116,9 @@ private:
 
     CProject& m_project;
     const TimeValue m_scanTime;
+    /// Once for all channels, since the calendar takes its time.
+    const double m_curveSeconds =
+        m_project.settings.alarms.useDynamicAlarmFile ? SecondsSinceCurveStart(m_project, m_scanTime) : 0;
     const bool m_listsAlarms = RunAllows(m_project, TestAction::AlarmMessages);
     const bool m_hasHook = Connected<PluginHooks>().HasChannelAlarmHook();
 
@@ -250,7 +253,7 @@ bool AlarmPass::TestCondition(const Level& level)
     std::optional<AlarmType>& latched = level.state.latchedType;
     if (latched && *latched != level.settings.type)
         return false;
-    if (!TestAlarmCondition(m_project, m_scanTime, level.channel, level.index))
+    if (!TestAlarmCondition(m_project, m_curveSeconds, level.channel, level.index))
         return false;
     latched = level.settings.type;
     return true;
