@@ -81,14 +81,17 @@ TEST_F(MX100Dialogs, AutoDetectFitsTheDeviceToItsUnit)
     EXPECT_THAT(Settings().digitalOutputs, ElementsAre(21, 22));
 }
 
-TEST_F(MX100Dialogs, TheCardIsFormattedOnlyAfterAQuestion)
+TEST_F(MX100Dialogs, TheCardIsFormattedOnlyAfterAQuestionAndNotDuringAMeasurement)
 {
     unit->card = 1;
-    prompts.answers = {REQ_CANCEL, REQ_CONFIRMED};
+    prompts.answers = {REQ_CANCEL, REQ_CONFIRMED, REQ_CONFIRMED};
     user.OnDialog([this](QWidget& dialog) {
         EXPECT_EQ(TextOf(dialog, DialogMXCard::IdStatus), "Card cannot be used (maybe unformatted).");
         EXPECT_FALSE(Control(dialog, DialogMXCard::IdOnce).isEnabled());
         Click(dialog, DialogMXCard::IdFormat);
+        GetDevice(index).inUse = true; // as when a script starts a project
+        Click(dialog, DialogMXCard::IdFormat);
+        GetDevice(index).inUse = false;
         EXPECT_EQ(unit->formats, 0);
         Click(dialog, DialogMXCard::IdFormat);
         EXPECT_EQ(TextOf(dialog, DialogMXCard::IdSize), "2.0 MB");

@@ -5,6 +5,7 @@
 #include "common/log/service_message.h"
 #include "common/texts.h"
 #include "drivers/kit/opened_device.h"
+#include "drivers/kit/ui/device_dialog.h"
 #include "drivers/mx_mw/mx/mx_driver.h"
 #include "drivers/mx_mw/mx/mx_unit.h"
 #include "drivers/mx_mw/mx/ui/texts.h"
@@ -47,7 +48,7 @@ void DialogMXCard::ShowCardStatus()
 
 void DialogMXCard::FormatCard()
 {
-    if (AskQuestion(text::CardWillBeErased) != REQ_CONFIRMED)
+    if (AskQuestion(text::CardWillBeErased) != REQ_CONFIRMED || !IsStillFree(m_device))
         return;
     const bool isFormatted = [this] {
         const WaitCursor waitCursor;
