@@ -5,6 +5,7 @@
 #include "toolkit/paint/qt_geometry.h"
 
 #include <QGridLayout>
+#include <QStandardItemModel>
 
 #include <memory>
 
@@ -14,6 +15,8 @@ constexpr int NumberCharacters = 9;
 constexpr int ComboCharacters = 12;
 constexpr int FewestComboCharacters = 4;
 constexpr int LongestUnwrappedLabel = 70;
+/// To measure the texts of more entries takes long.
+constexpr int MostMeasuredEntries = 1000;
 
 /// `read` gives the control's value, or nothing to leave the variable alone.
 template <class Control, class Signal, class Value, class Write, class Read>
@@ -46,14 +49,30 @@ Field<Control> BindText(Field<Control> field, const Bound<QString>& value)
     return Bind(field, &QLineEdit::textChanged, value, ShowText, &QLineEdit::text);
 }
 
+/// Like `AddComboItemIndexed` for each, but at once, as there can be one for each of thousands of channels.
+void FillWithIndexes(QComboBox& combo, const QStringList& items)
+{
+    QList<QStandardItem*> rows;
+    for (const QString& item : items) {
+        rows << new QStandardItem(item);
+        rows.back()->setData(static_cast<int>(rows.size()) - 1, Qt::UserRole);
+    }
+    if (!rows.isEmpty())
+        static_cast<QStandardItemModel*>(combo.model())->invisibleRootItem()->appendRows(rows);
+    if (items.size() <= MostMeasuredEntries)
+        return;
+    combo.setSizeAdjustPolicy(QComboBox::AdjustToMinimumContentsLengthWithIcon);
+    if (auto* const list = qobject_cast<QListView*>(combo.view()))
+        list->setUniformItemSizes(true);
+}
+
 XComboBox* NewComboBox(const QStringList& items)
 {
     auto* combo = new XComboBox;
     combo->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Fixed);
     // Without a minimum of its own, one long entry would force the dialog to be as wide.
     combo->setMinimumContentsLength(items.isEmpty() ? ComboCharacters : FewestComboCharacters);
-    for (const QString& item : items)
-        AddComboItemIndexed(*combo, item);
+    FillWithIndexes(*combo, items);
     return combo;
 }
 

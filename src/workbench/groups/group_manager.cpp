@@ -215,7 +215,12 @@ void GroupManager::SortChildren(QTreeWidgetItem* parent)
         return;
     const bool byTag = Settings()->display.channelSortMode == ChannelSortMode::ByTag;
     TreeItems children = ChildrenOf(*parent);
-    std::ranges::stable_sort(children, {}, [byTag](const QTreeWidgetItem* item) { return SortKey(item, byTag); });
+    std::vector<std::pair<decltype(SortKey(parent, byTag)), QTreeWidgetItem*>> keyed;
+    for (QTreeWidgetItem* item : children)
+        keyed.emplace_back(SortKey(item, byTag), item);
+    std::ranges::stable_sort(
+        keyed, {}, [](const auto& entry) -> const auto& { return entry.first; });
+    std::ranges::transform(keyed, children.begin(), [](const auto& entry) { return entry.second; });
     if (children == ChildrenOf(*parent))
         return;
     // Taking an item out of the tree collapses it, so those that were open are opened again.

@@ -153,6 +153,10 @@ QWidget* GridDelegate::createEditor(QWidget* parent, const QStyleOptionViewItem&
         XComboBox* combo = column == ConfigColumn::Marker ? new MarkerBox(parent) : new XComboBox(parent);
         if (column != ConfigColumn::Marker)
             combo->addItems(GetCellChoices(session, *m_model.ChannelAt(index), column));
+        // The cell gives its size, and to measure the names of thousands of inputs takes long.
+        combo->setSizeAdjustPolicy(QComboBox::AdjustToMinimumContentsLengthWithIcon);
+        if (auto* const list = qobject_cast<QListView*>(combo->view()); list && column == ConfigColumn::Input)
+            list->setUniformItemSizes(true);
         if (kind == CellKind::EditableList)
             combo->MakeEditable(false);
         combo->forwardWheel = true;
