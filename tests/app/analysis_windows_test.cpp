@@ -176,9 +176,8 @@ TEST_F(AnalysisWindows, StatisticsOfChosenChannelsGoOnWithTheseWhenAnotherIsInse
     const std::vector<ChannelStatistic> before = Statistics()->Job().results;
     ASSERT_GT(before[11].count, 0);
 
-    project.channels.Insert(0, {}).settings.uniqueId = GetNextChannelId(project);
-    ShiftChannelReferences(project, 1, 1);
-    ShiftFormulaChannelNumbers(project, 1, 1);
+    InsertProjectChannels(project, 0, 1, [](int) { return Channel(); });
+    project.channels[0].settings.uniqueId = GetNextChannelId(project);
     Statistics()->CallUpdate(ProjectViewHint::SettingsChanged);
     EXPECT_THAT(Statistics()->CurrentSettings().channels, ElementsAre(2, 12));
     EXPECT_EQ(Statistics()->Job().ResultOf(project.channels[12]).mean, before[11].mean);

@@ -21,6 +21,7 @@
 #include "engine/project/events/channel_events.h"
 #include "engine/project/file/file_names.h"
 #include "engine/project/file/project_file.h"
+#include "engine/project/groups/channel_removal.h"
 #include "engine/project/lifecycle/project_lifecycle.h"
 #include "engine/project/model/channels/project_channels.h"
 #include "engine/project/model/open_projects.h"
@@ -224,8 +225,8 @@ TEST_F(Core, BrowsersLoadTheirPagesAnewWhenAClientHasInsertedAChannel)
     } browsers;
     const ScriptedPrompts user;
     const auto sent = CreateCopy(project);
-    sent->channels.Insert(0, MakeDefaultChannel()).settings.deviceType = DeviceType::MATH;
-    ShiftFormulaChannelNumbers(*sent, 1, 1);
+    InsertProjectChannels(*sent, 0, 1, [](int) { return MakeDefaultChannel(); });
+    sent->channels[0].settings.deviceType = DeviceType::MATH;
     ASSERT_EQ(SaveProjectFile(*sent, {.targetPath = TestPath("sent.pro")}), SaveResult::Saved);
     Run({.code = MF_CMD_RELOAD_CONFIGURATION, .text1 = TestPath("sent.pro"), .projectGuid = project.settings.guid});
     EXPECT_EQ(project.channels.Count(), sent->channels.Count());

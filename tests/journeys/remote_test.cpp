@@ -950,9 +950,7 @@ TEST_F(RemoteLink, AChannelThatSomebodyElseInsertsLeavesTheWindowsOfAClientOnThe
     Channel added;
     added.settings.deviceType = DeviceType::MATH;
     added.settings.uniqueId = 99;
-    edited->channels.Insert(0, added);
-    ShiftChannelReferences(*edited, 1, 1);
-    ASSERT_TRUE(ShiftFormulaChannelNumbers(*edited, 1, 1));
+    ASSERT_TRUE(InsertProjectChannels(*edited, 0, 1, [&](int) { return added; }));
     ASSERT_EQ(SaveProjectFile(*edited, {.targetPath = TestPath("edited.pro")}), SaveResult::Saved);
     ASSERT_TRUE(Connected<RemoteClient>().ZClientSendMessage(0, ZSERV_MSG_REPLACE_PROJECT,
                                                              {.projectGuid = View()->settings.serverGuid,

@@ -66,7 +66,7 @@ void ChooseNextInput(const ConfigSession& session, Channel& channel)
     const DeviceInterfaceData* device = session.Describe(DeviceOf(channel));
     if (!device)
         return;
-    const qsizetype input = device->channelNames.indexOf(settings.inputName);
+    const int input = session.FindInput(*device, settings.inputName);
     if (input >= 0 && input + 1 < device->channelNames.size()) {
         settings.inputName = device->channelNames[input + 1];
         return;
@@ -105,34 +105,32 @@ Channel MakeChannelAfter(const ConfigSession& session, const Channel* model, Dev
     return channel;
 }
 
-void Insert(ConfigSession& session, int place, const std::vector<Channel>& channels)
+/// What `settingsOf` gives for each index. False when the user has cancelled.
+bool Insert(ConfigSession& session, int place, int count, const std::function<ChannelSettings(int index)>& settingsOf)
 {
-    CProject& project = *session.editProject;
-    const bool appended = place == project.channels.Count();
-    const int count = static_cast<int>(channels.size());
-    for (int index = 0; index < count; ++index) {
+    const auto make = [&](int index) {
         Channel channel;
-        channel.settings = channels[index].settings;
+        channel.settings = settingsOf(index);
         channel.settings.uniqueId = 0;
         channel.settings.sqlColumnName.clear();
         channel.run.deviceIndex =
             FindDevice(channel.settings.deviceType, channel.settings.specifier, session.Devices());
-        project.channels.Insert(place + index, std::move(channel));
-    }
-    bool formulasShifted = true;
-    if (appended) {
-        ShiftGroupMembers(project, place, count);
-    } else {
-        ShiftChannelReferences(project, place + 1, count);
-        formulasShifted = ShiftFormulaChannelNumbers(project, place + 1, count);
+        return channel;
+    };
+    bool formulasFollowed = true;
+    try {
+        formulasFollowed = InsertProjectChannels(*session.editProject, place, count, make, {});
+    } catch (const WorkCancelled&) {
+        return false;
     }
     if (place < std::ssize(session.channelMarks))
         session.channelMarks.insert(session.channelMarks.begin() + place, count, 0);
     session.mathModified = true;
     session.channelListChanged = true;
     session.SetModified();
-    if (!formulasShifted)
+    if (!formulasFollowed)
         ShowMessage(QStringLiteral("A formula would become too long and still has the former channel numbers!"));
+    return true;
 }
 
 /// Those of the project from which the clipboard was filled.
@@ -152,10 +150,10 @@ bool IsSameAction(const AlarmActionInfo& a, const AlarmActionInfo& b)
 }
 
 /// Levels name actions by their places in the project's list. False when the target lacks one, which is dropped.
-bool MatchActions(Channel& channel, const AlarmSettings& target)
+bool MatchActions(ChannelSettings& channel, const AlarmSettings& target)
 {
     bool complete = true;
-    for (AlarmLevelSettings& level : channel.settings.levels) {
+    for (AlarmLevelSettings& level : channel.levels) {
         for (int& index : level.actions) {
             const AlarmActionInfo& wanted = ClipboardActions().Action(index);
             const auto isWanted = [&wanted](const AlarmActionInfo& action) { return IsSameAction(action, wanted); };
@@ -183,7 +181,8 @@ bool InsertChannels(ConfigSession& session, InsertPosition position, const NewCh
         channels.push_back(MakeChannelAfter(session, model, wanted.device, index == 0 ? wanted.inputName : QString()));
         model = &channels.back();
     }
-    Insert(session, *place, channels);
+    if (!Insert(session, *place, wanted.count, [&](int index) { return channels[index].settings; }))
+        return false;
     for (int index = 0; index < wanted.count; ++index)
         Connected<PluginHooks>().PC_ChannelAdded(*session.editProject, *place + 1, wanted.count);
     return true;
@@ -191,7 +190,8 @@ bool InsertChannels(ConfigSession& session, InsertPosition position, const NewCh
 
 void DeleteChannels(ConfigSession& session)
 {
-    std::vector<std::uint8_t> doomed = std::exchange(session.channelMarks, {});
+    std::vector<std::uint8_t> marks = std::exchange(session.channelMarks, {});
+    std::vector<std::uint8_t> doomed = marks;
     doomed.resize(session.Channels().Count());
     // A running project has recorded scans in its buffers before it has a file.
     const bool recorded = session.document->HasRecordedData() || session.document->IsMeasuring();
@@ -207,30 +207,48 @@ void DeleteChannels(ConfigSession& session)
         return;
     }
     const WaitCursor waitCursor;
-    RemoveMarkedChannels(*session.editProject, doomed, false);
+    try {
+        RemoveMarkedChannels(*session.editProject, doomed, false, {});
+    } catch (const WorkCancelled&) {
+        session.channelMarks = std::move(marks);
+        return;
+    }
     session.mathModified = true;
     session.channelListChanged = true;
     session.SetModified();
 }
 
-std::vector<Channel>& ChannelClipboard()
+std::vector<ChannelSettings>& ChannelClipboard()
 {
-    static std::vector<Channel> clipboard;
+    static std::vector<ChannelSettings> clipboard;
     return clipboard;
 }
 
 bool CopyChannels(const ConfigSession& session)
 {
-    ChannelClipboard().clear();
-    ClipboardActions() = session.editProject->settings.alarms;
-    for (const Channel* channel : session.MarkedChannels()) {
-        if (channel->IsStored() && HasFixedBlocks(session) && session.document->HasRecordedData()) {
-            ShowMessage(text::GridOnlyMathCopies);
-            return false;
+    std::vector<Channel*> marked = session.MarkedChannels();
+    const bool onlyMath = HasFixedBlocks(session) && session.document->HasRecordedData();
+    const auto end = onlyMath ? std::ranges::find_if(marked, &Channel::IsStored) : marked.end();
+    const bool complete = end == marked.end();
+    marked.erase(end, marked.end());
+    const auto copy = [&marked](const WorkReport& report) {
+        std::vector<ChannelSettings> copies;
+        copies.reserve(marked.size());
+        for (const Channel* channel : marked) {
+            report(static_cast<double>(copies.size()) / static_cast<double>(marked.size()));
+            copies.push_back(CopyChannel(*channel, {ChannelPart::Formula, ChannelPart::AlarmLevels}).settings);
         }
-        ChannelClipboard().push_back(CopyChannel(*channel, {ChannelPart::Formula, ChannelPart::AlarmLevels}));
+        ChannelClipboard() = std::move(copies);
+    };
+    try {
+        DoLongWork("Copying channels...", {}, copy);
+    } catch (const WorkCancelled&) {
+        return false;
     }
-    return true;
+    ClipboardActions() = session.editProject->settings.alarms;
+    if (!complete)
+        ShowMessage(text::GridOnlyMathCopies);
+    return complete;
 }
 
 void CutChannels(ConfigSession& session)
@@ -241,18 +259,23 @@ void CutChannels(ConfigSession& session)
 
 bool PasteChannels(ConfigSession& session, InsertPosition position)
 {
-    std::vector<Channel> channels = ChannelClipboard();
-    if (IsBlockLayoutFixed(session) && std::ranges::any_of(channels, &Channel::IsStored)) {
+    const std::vector<ChannelSettings>& copies = ChannelClipboard();
+    const auto isStored = [](const ChannelSettings& channel) { return channel.deviceType != DeviceType::MATH; };
+    if (IsBlockLayoutFixed(session) && std::ranges::any_of(copies, isStored)) {
         ShowMessage(text::GridOnlyMathCopies);
         return false;
     }
-    const std::optional<int> place = channels.empty() ? std::nullopt : FindInsertPlace(session, position);
+    const std::optional<int> place = copies.empty() ? std::nullopt : FindInsertPlace(session, position);
     if (!place)
         return false;
     bool complete = true;
-    for (Channel& channel : channels)
+    const auto settingsOf = [&](int index) {
+        ChannelSettings channel = copies[index];
         complete &= MatchActions(channel, session.editProject->settings.alarms);
-    Insert(session, *place, channels);
+        return channel;
+    };
+    if (!Insert(session, *place, static_cast<int>(copies.size()), settingsOf))
+        return false;
     if (!complete)
         ShowMessage(QStringLiteral("Alarm actions that this project does not have were left out!"));
     return true;

@@ -1,7 +1,7 @@
 #pragma once
 
 // Adding, deleting, copying and pasting channels. Whatever refers to a channel follows it. A refusal is told to the
-// user. GUI thread.
+// user, and long work can be cancelled, which changes nothing. GUI thread.
 
 #include "features/project_editor/config_session.h"
 
@@ -23,7 +23,7 @@ bool InsertChannels(ConfigSession& session, InsertPosition position, const NewCh
 void DeleteChannels(ConfigSession& session);
 
 /// One for the program, so that channels can go from one project to another.
-std::vector<Channel>& ChannelClipboard();
+std::vector<ChannelSettings>& ChannelClipboard();
 /// False when a marked channel may not be copied; those before it are in the clipboard.
 bool CopyChannels(const ConfigSession& session);
 void CutChannels(ConfigSession& session);

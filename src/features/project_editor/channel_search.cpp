@@ -1,5 +1,6 @@
 #include "features/project_editor/channel_search.h"
 
+#include "common/busy.h"
 #include "common/strings/string_helpers.h"
 #include "engine/project/model/channels/channel_ops.h"
 
@@ -7,37 +8,37 @@
 
 namespace {
 
-void AddActionTexts(QStringList& texts, const AlarmActionInfo& action)
+using Matches = std::function<bool(const QString& text)>;
+
+bool HasText(const AlarmActionInfo& action, const Matches& matches)
 {
     if (action.type == ALARM_ACTION_NONE || action.type == ALARM_ACTION_IRIMAGE)
-        return;
-    texts << action.text;
-    if (action.type == ALARM_ACTION_SMS)
-        texts << QStringList(action.smsNumbers.begin(), action.smsNumbers.end());
-    else if (action.type == ALARM_ACTION_EMAIL)
-        texts << action.recipient1 << action.recipient2 << action.subject;
+        return false;
+    if (action.type == ALARM_ACTION_SMS && std::ranges::any_of(action.smsNumbers, matches))
+        return true;
+    if (action.type == ALARM_ACTION_EMAIL &&
+        (matches(action.recipient1) || matches(action.recipient2) || matches(action.subject)))
+        return true;
+    return matches(action.text);
 }
 
-QStringList SearchedTexts(const CProject& project, const Channel& channel)
+bool HasText(const CProject& project, const Channel& channel, const Matches& matches)
 {
     const ChannelSettings& settings = channel.settings;
-    QStringList texts{GetDeviceName(DeviceOf(channel)),
-                      settings.inputName,
-                      settings.unit,
-                      settings.tag,
-                      settings.comment,
-                      settings.formula};
+    if (matches(GetDeviceName(DeviceOf(channel))) || matches(settings.inputName) || matches(settings.unit) ||
+        matches(settings.tag) || matches(settings.comment) || matches(settings.formula))
+        return true;
     for (int column = 0; column < UserColumnCount; ++column) {
-        if (project.settings.userColumns[column].type != UserColumnType::CheckBox)
-            texts << settings.userColumns[column].text;
+        if (project.settings.userColumns[column].type != UserColumnType::CheckBox &&
+            matches(settings.userColumns[column].text))
+            return true;
     }
-    for (int slot = 0; slot < OutputsPerChannel; ++slot)
-        texts << settings.outputs[slot].outputName << settings.alarmAnalogOutputs[slot].outputName;
-    for (const AlarmLevelSettings& level : settings.levels) {
-        for (const int action : level.actions)
-            AddActionTexts(texts, project.settings.alarms.Action(action));
-    }
-    return texts;
+    return std::ranges::any_of(settings.outputs, matches, &ChannelOutput::outputName) ||
+           std::ranges::any_of(settings.alarmAnalogOutputs, matches, &AlarmAnalogOutput::outputName) ||
+           std::ranges::any_of(settings.levels, [&](const AlarmLevelSettings& level) {
+               return std::ranges::any_of(
+                   level.actions, [&](int action) { return HasText(project.settings.alarms.Action(action), matches); });
+           });
 }
 
 } // namespace
@@ -62,11 +63,13 @@ std::optional<int> ChannelSearch::FindNext(const ConfigSession& session)
 std::optional<int> ChannelSearch::FindFrom(const ConfigSession& session, int position)
 {
     const auto matches = [this](const QString& text) { return WildcardMatch(text, m_searchHistory.first(), true); };
-    for (; position < session.Channels().Count(); ++position) {
-        if (std::ranges::any_of(SearchedTexts(*session.editProject, session.Channels()[position]), matches)) {
-            m_lastFoundChannel = position + 1;
-            return position;
-        }
-    }
-    return std::nullopt;
+    const int count = session.Channels().Count();
+    DoLongWork("Search text", BusyFlag::NoCancel, [&](const WorkReport& report) {
+        while (position < count && !HasText(*session.editProject, session.Channels()[position], matches))
+            report(static_cast<double>(++position) / count);
+    });
+    if (position >= count)
+        return std::nullopt;
+    m_lastFoundChannel = position + 1;
+    return position;
 }

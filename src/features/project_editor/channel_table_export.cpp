@@ -104,7 +104,7 @@ QString Field(const ConfigSession& session, const Channel& channel, Column colum
 
 } // namespace
 
-QByteArray FormatChannelTable(const ConfigSession& session)
+QByteArray FormatChannelTable(const ConfigSession& session, const WorkReport& report)
 {
     const CProject& project = *session.editProject;
     const std::vector<Column> columns = ExportedColumns(project);
@@ -112,7 +112,10 @@ QByteArray FormatChannelTable(const ConfigSession& session)
     for (const Column column : columns)
         headings << Headings(project, column);
     QByteArray table = MakeLine(headings);
-    for (const Channel* channel : session.MarkedOrAllChannels()) {
+    const std::vector<Channel*> channels = session.MarkedOrAllChannels();
+    for (std::size_t row = 0; row < channels.size(); ++row) {
+        report(static_cast<double>(row) / static_cast<double>(channels.size()));
+        const Channel* channel = channels[row];
         QStringList fields;
         for (const Column column : columns) {
             if (column == Column::Alarm)
@@ -127,7 +130,14 @@ QByteArray FormatChannelTable(const ConfigSession& session)
 
 bool ExportChannelTable(const ConfigSession& session, const QString& path)
 {
-    const bool written = WriteWholeFile(path, FormatChannelTable(session));
+    bool written = false;
+    try {
+        DoLongWork("Exporting channels...", {}, [&](const WorkReport& report) {
+            written = WriteWholeFile(path, FormatChannelTable(session, report));
+        });
+    } catch (const WorkCancelled&) {
+        return false;
+    }
     if (!written)
         ShowMessage(Format("%s\n%s", text::OperationFailed, path));
     return written;

@@ -63,7 +63,7 @@ private:
         if (!m_askNames || channel.IsMath())
             return true;
         const DeviceInterfaceData* device = m_session.Describe(DeviceOf(channel));
-        if (device && device->channelNames.contains(channel.settings.inputName))
+        if (device && m_session.FindInput(*device, channel.settings.inputName) >= 0)
             return true;
         m_askNames = false;
         return ShowRequestDialog(text::ZelkMessage, RowMessage(channel, text::GridInvalidChannelName),

@@ -175,6 +175,18 @@ const DeviceInterfaceData* ConfigSession::Describe(DeviceId device) const
     return index < 0 ? nullptr : &Devices()[index];
 }
 
+int ConfigSession::FindInput(const DeviceInterfaceData& device, const QString& name) const
+{
+    InputPlaces& known = m_inputPlaces[static_cast<int>(&device - Devices().data())];
+    if (!known.names.isSharedWith(device.channelNames)) {
+        known = {.names = device.channelNames};
+        // Of equal names, the first counts.
+        for (int place = static_cast<int>(known.names.size()); --place >= 0;)
+            known.places.insert(known.names.at(place), place);
+    }
+    return known.places.value(name, -1);
+}
+
 bool ConfigSession::IsMarked(const Channel& channel) const
 {
     return channel.number <= std::ssize(channelMarks) && channelMarks[channel.number - 1] != 0;

@@ -6,6 +6,8 @@
 #include "engine/hooks/settings_dialogs.h"
 #include "engine/project/model/project.h"
 
+#include <QHash>
+
 #include <memory>
 #include <span>
 #include <vector>
@@ -61,6 +63,8 @@ struct ConfigSession : std::enable_shared_from_this<ConfigSession> {
     std::span<const DeviceInterfaceData> Devices() const;
     /// Null for a device that is not described, as the math devices are not.
     const DeviceInterfaceData* Describe(DeviceId device) const;
+    /// The place among the device's inputs, or -1. Quick also for thousands of them.
+    int FindInput(const DeviceInterfaceData& device, const QString& name) const;
 
     bool IsMarked(const Channel& channel) const;
     bool HasMarks() const;
@@ -68,6 +72,13 @@ struct ConfigSession : std::enable_shared_from_this<ConfigSession> {
     std::vector<Channel*> MarkedChannels() const;
     /// What is printed and exported.
     std::vector<Channel*> MarkedOrAllChannels() const;
+
+private:
+    struct InputPlaces {
+        QStringList names; ///< shared with the device until that gets others
+        QHash<QString, int> places;
+    };
+    mutable QHash<int, InputPlaces> m_inputPlaces; ///< by place of the device
 };
 
 QString GetDeviceName(DeviceId device);

@@ -47,7 +47,8 @@ void ReceiveDeviceTags(const ConfigSession& session, ChannelScope scope)
         block.parameter = session.editProject->settings.tagManagement.useLockedSetups;
         ProcessDeviceCommand(nullptr, block);
     }
-    SleepMilliseconds(SettleMilliseconds);
+    DoLongWork("Get device settings", BusyFlag::NoCancel,
+               [](const WorkReport&) { SleepMilliseconds(SettleMilliseconds); });
 }
 
 void TakeDeviceTag(ConfigSession& session, Channel& channel)
@@ -56,7 +57,7 @@ void TakeDeviceTag(ConfigSession& session, Channel& channel)
     const std::optional<ConfigColumn> target = TargetColumn(session.editProject->settings.tagManagement.targetColumn);
     if (!device || !target)
         return;
-    const qsizetype input = device->channelNames.indexOf(channel.settings.inputName);
+    const int input = session.FindInput(*device, channel.settings.inputName);
     if (input >= 0 && input < device->setupItems.size())
         SetCellText(session, channel, *target, device->setupItems[input]);
 }

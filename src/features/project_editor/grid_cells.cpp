@@ -458,7 +458,7 @@ bool SetChannelDevice(ConfigSession& session, Channel& channel, DeviceId device)
 bool SetChannelInputName(ConfigSession& session, Channel& channel, const QString& name)
 {
     const DeviceInterfaceData* device = session.Describe(DeviceOf(channel));
-    return device && device->channelNames.contains(QString(name).replace(u'\n', u' ')) &&
+    return device && session.FindInput(*device, QString(name).replace(u'\n', u' ')) >= 0 &&
            SetCellText(session, channel, Column::Input, name);
 }
 
@@ -480,6 +480,6 @@ void UpdateChannelName(const ConfigSession& session, Channel& channel)
     const DeviceInterfaceData* device = session.Describe(DeviceOf(channel));
     if (channel.IsMath())
         name = GetDeviceName(DeviceType::MATH, 1);
-    else if (device && !device->channelNames.isEmpty() && !device->channelNames.contains(name))
+    else if (device && !device->channelNames.isEmpty() && session.FindInput(*device, name) < 0)
         name = device->channelNames.first();
 }

@@ -143,7 +143,7 @@ TEST_F(ConfigEditing, RecordedChannelsAreNeitherCutNorDeletedNorJoinedByStoredOn
     EXPECT_EQ(session->Channels().Count(), 6);
     EXPECT_EQ(ChannelClipboard().size(), 1u);
 
-    ChannelClipboard() = {project->channels[1]};
+    ChannelClipboard() = {project->channels[1].settings};
     EXPECT_FALSE(PasteChannels(*session, InsertPosition::Top));
     EXPECT_EQ(user.shown.filter("only allow copies of math channels").size(), 2);
 

@@ -92,18 +92,6 @@ private:
     std::vector<int> m_positions;
 };
 
-void RemapGroupBits(ChannelGroup& group, int channelCount, int position, int difference)
-{
-    BitBuffer members = AllocBitBuffer(channelCount);
-    for (int bit = 0; bit < channelCount; ++bit) {
-        const int oldBit = bit < position ? bit : bit - difference;
-        const bool inserted = bit >= position && oldBit < position;
-        if (!inserted && TestBit(group.members, oldBit))
-            SetBit(members, bit);
-    }
-    group.members = std::move(members);
-}
-
 } // namespace
 
 bool HasChannelGroups(const CProject& project)
@@ -165,12 +153,4 @@ std::optional<BitBuffer> SelectGroupChannels(CProject& project)
     if (!Guarded("CProject::SelectGroupChannels", ask))
         ServiceMessage(text::OperationFailed);
     return chosen;
-}
-
-void RemapGroupChannels(ChannelGroup& root, int channelCount, int position, int difference)
-{
-    if (!root.members.empty())
-        RemapGroupBits(root, channelCount, position, difference);
-    for (ChannelGroup& child : root.children)
-        RemapGroupChannels(child, channelCount, position, difference);
 }

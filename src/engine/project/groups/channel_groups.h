@@ -38,6 +38,3 @@ std::vector<int> GetGroupChannels(const CProject& project, const QString& path);
 
 /// Shows the group manager with all channels selected. None when cancelled.
 std::optional<BitBuffer> SelectGroupChannels(CProject& project);
-
-/// After channels were inserted at the position, or with a negative difference removed there.
-void RemapGroupChannels(ChannelGroup& root, int channelCount, int position, int difference);

@@ -1,5 +1,6 @@
 #include "engine/project/groups/channel_removal.h"
 
+#include "common/busy.h"
 #include "common/connector.h"
 #include "common/numbers/number_scanner.h"
 #include "engine/hooks/resource_analyses.h"
@@ -16,6 +17,8 @@
 namespace {
 
 constexpr int RemovedChannel = 0;
+/// A change of the list goes through all channels that follow. More changes are made by making a new list.
+constexpr int MostChangesInPlace = 20;
 
 ChannelRenumbering ShiftFrom(int first, int delta)
 {
@@ -37,16 +40,6 @@ void RenumberLevelText(QString& text, const ChannelRenumbering& renumber)
         text = text.left(1) + QString::number(changed);
 }
 
-void RenumberLevelTexts(CProject& project, const ChannelRenumbering& renumber)
-{
-    for (Channel& channel : project.channels) {
-        for (AlarmLevelSettings& level : channel.settings.levels) {
-            RenumberLevelText(level.valueText, renumber);
-            RenumberLevelText(level.delayText, renumber);
-        }
-    }
-}
-
 void RenumberEventChannel(AlarmDelayInfo& delay, const ChannelRenumbering& renumber)
 {
     if (delay.eventChannelIndex < 0 || delay.eventChannelIndex == INT_MAX)
@@ -54,14 +47,6 @@ void RenumberEventChannel(AlarmDelayInfo& delay, const ChannelRenumbering& renum
     const int number = renumber(delay.eventChannelIndex + 1);
     delay.eventChannelIndex = std::max(number - 1, 0);
     delay.useEventControl &= number != RemovedChannel;
-}
-
-void RenumberEventChannels(CProject& project, const ChannelRenumbering& renumber)
-{
-    for (Channel& channel : project.channels) {
-        for (AlarmLevelSettings& level : channel.settings.levels)
-            RenumberEventChannel(level.extendedDelay, renumber);
-    }
 }
 
 void RenumberGroup(ChannelGroup& group, int oldCount, int newCount, const ChannelRenumbering& renumber)
@@ -78,24 +63,31 @@ void RenumberGroup(ChannelGroup& group, int oldCount, int newCount, const Channe
         RenumberGroup(child, oldCount, newCount, renumber);
 }
 
-/// Returns the numbers of the channels whose formula has lost a reference.
-std::vector<int> RenumberFormulas(CProject& project, const ChannelRenumbering& renumber)
+/// False when the formula would become too long, and so keeps the former numbers.
+bool RenumberFormula(Channel& channel, const ChannelRenumbering& renumber)
 {
-    std::vector<int> broken;
-    for (Channel& channel : project.channels) {
-        if (channel.settings.formula.isEmpty())
-            continue;
-        bool lost = false;
-        const auto noteLosses = [&](int number) {
-            const int changed = renumber(number);
-            lost |= changed == RemovedChannel && number != RemovedChannel;
-            return changed;
-        };
-        ChangeMathString(channel, RewriteChannelReferences(channel.settings.formula, noteLosses));
-        if (lost && channel.settings.options.Has(ChannelOption::MathOn))
-            broken.push_back(channel.number);
-    }
-    return broken;
+    const qsizetype length = channel.settings.formula.size();
+    if (length == 0)
+        return true;
+    const QString formula = RewriteChannelReferences(channel.settings.formula, renumber);
+    if (formula.size() > std::max<qsizetype>(length, MaxFormulaLength))
+        return false;
+    ChangeMathString(channel, formula);
+    return true;
+}
+
+/// Returns whether an active formula has lost a reference.
+bool FollowRemoval(Channel& channel, const ChannelRenumbering& renumber)
+{
+    for (AlarmLevelSettings& level : channel.settings.levels)
+        RenumberLevelReferences(level, renumber);
+    bool lost = false;
+    RenumberFormula(channel, [&](int number) {
+        const int changed = renumber(number);
+        lost |= changed == RemovedChannel && number != RemovedChannel;
+        return changed;
+    });
+    return lost && channel.settings.options.Has(ChannelOption::MathOn);
 }
 
 template <class Number>
@@ -163,32 +155,101 @@ std::vector<int> NewNumbers(int channelCount, const std::vector<std::uint8_t>& m
     return numbers;
 }
 
+/// Gives the project the channels that `make` adds to an empty list. The windows show the former ones meanwhile.
+void ReplaceChannels(CProject& project, const PromptText& caption, Flags<BusyFlag> flags,
+                     const std::function<void(ChannelList& made, const WorkReport& report)>& make)
+{
+    ChannelList made;
+    DoLongWork(caption, flags, [&](const WorkReport& report) { make(made, report); });
+    project.layout.order.clear();
+    project.channels = std::move(made);
+}
+
 } // namespace
 
-std::vector<int> RemoveMarkedChannels(CProject& project, const std::vector<std::uint8_t>& marks, bool recomputeLayout)
+std::vector<int> RemoveMarkedChannels(CProject& project, const std::vector<std::uint8_t>& marks, bool recomputeLayout,
+                                      Flags<BusyFlag> flags)
 {
+    AssertProjectThread(project);
     const int oldCount = project.channels.Count();
     const std::vector<int> newNumbers = NewNumbers(oldCount, marks);
-    for (int number = oldCount; number >= 1; --number) {
-        if (newNumbers[number] == RemovedChannel) {
-            RemoveChannelByNumber(project, number);
-            ShiftScreenItemChannels(project.settings.screens, number, -1);
-        }
-    }
-    if (recomputeLayout)
-        LayoutScanBlock(project);
-    if (project.channels.Count() == oldCount)
-        return {};
-
+    const auto removed = static_cast<int>(std::count(newNumbers.begin() + 1, newNumbers.end(), RemovedChannel));
     const ChannelRenumbering renumber = [&](int number) {
         return number >= 1 && number <= oldCount ? newNumbers[number] : number;
     };
+    std::vector<int> broken;
+    const auto follow = [&](Channel& channel) {
+        if (FollowRemoval(channel, renumber))
+            broken.push_back(channel.number);
+    };
+    if (removed > MostChangesInPlace) {
+        ReplaceChannels(project, "Deleting channels...", flags, [&](ChannelList& kept, const WorkReport& report) {
+            for (const Channel& channel : std::as_const(project).channels) {
+                report(static_cast<double>(channel.number) / oldCount);
+                if (newNumbers[channel.number] != RemovedChannel)
+                    follow(kept.Append(channel));
+            }
+        });
+    } else if (removed > 0) {
+        project.layout.order.clear();
+        for (int number = oldCount; number >= 1; --number) {
+            if (newNumbers[number] == RemovedChannel)
+                project.channels.Remove(number - 1);
+        }
+        std::ranges::for_each(project.channels, follow);
+    }
+    if (recomputeLayout)
+        LayoutScanBlock(project);
+    if (removed == 0)
+        return {};
+
+    // They may name channels that the project does not have yet.
+    RenumberScreenItems(project.settings.screens,
+                        [&](int number) { return number > oldCount ? number - removed : renumber(number); });
     RenumberGroups(project, oldCount, renumber);
-    RenumberLevelTexts(project, renumber);
-    RenumberEventChannels(project, renumber);
     RenumberSettings(project.settings, renumber);
     Connected<ResourceAnalyses>().RenumberAnalysisChannels(project, renumber);
-    return RenumberFormulas(project, renumber);
+    return broken;
+}
+
+bool InsertProjectChannels(CProject& project, int position, int count, const std::function<Channel(int index)>& make,
+                           Flags<BusyFlag> flags)
+{
+    AssertProjectThread(project);
+    const int oldCount = project.channels.Count();
+    const int newCount = oldCount + count;
+    const bool appended = position == oldCount;
+    const ChannelRenumbering renumber = ShiftFrom(position + 1, count);
+    bool succeeded = true;
+    const auto follow = [&](Channel& channel) {
+        for (AlarmLevelSettings& level : channel.settings.levels)
+            RenumberLevelReferences(level, renumber);
+        succeeded &= RenumberFormula(channel, renumber);
+    };
+    if (count > (appended ? ManyChannels : MostChangesInPlace)) {
+        ReplaceChannels(project, "Inserting channels...", flags, [&](ChannelList& channels, const WorkReport& report) {
+            for (int place = 0; place < newCount; ++place) {
+                report(static_cast<double>(place) / newCount);
+                const bool isNew = place >= position && place < position + count;
+                Channel& channel = channels.Append(isNew ? make(place - position)
+                                                         : project.channels[place < position ? place : place - count]);
+                if (!appended)
+                    follow(channel);
+            }
+        });
+    } else {
+        for (int index = 0; index < count; ++index)
+            project.channels.Insert(position + index, make(index));
+        if (!appended)
+            std::ranges::for_each(project.channels, follow);
+    }
+    RenumberGroups(project, oldCount, renumber);
+    if (!appended) {
+        RenumberSettings(project.settings, renumber);
+        RenumberScreenItems(project.settings.screens, renumber);
+        Connected<ResourceAnalyses>().RenumberAnalysisChannels(project, renumber);
+    }
+    return succeeded;
 }
 
 void RenumberGroups(CProject& project, int oldCount, const ChannelRenumbering& renumber)
@@ -202,42 +263,6 @@ void RenumberLevelReferences(AlarmLevelSettings& level, const ChannelRenumbering
     RenumberLevelText(level.valueText, renumber);
     RenumberLevelText(level.delayText, renumber);
     RenumberEventChannel(level.extendedDelay, renumber);
-}
-
-void RemoveChannelByNumber(CProject& project, int number)
-{
-    AssertProjectThread(project);
-    if (!project.channels.Find(number))
-        return;
-    project.layout.order.clear();
-    project.channels.Remove(number - 1);
-}
-
-void ShiftLevelTextReferences(CProject& project, int number, int delta)
-{
-    RenumberLevelTexts(project, ShiftFrom(number, delta));
-}
-
-void ShiftLevelChannelReferences(CProject& project, int position, int delta)
-{
-    RenumberEventChannels(project, ShiftFrom(position + 1, delta));
-}
-
-void ShiftGroupMembers(CProject& project, int position, int delta)
-{
-    if (project.settings.groups)
-        RemapGroupChannels(*project.settings.groups, project.channels.Count(), position, delta);
-}
-
-void ShiftChannelReferences(CProject& project, int number, int delta)
-{
-    AssertProjectThread(project);
-    ShiftLevelTextReferences(project, number, delta);
-    ShiftLevelChannelReferences(project, number - 1, delta);
-    ShiftGroupMembers(project, number - 1, delta);
-    RenumberSettings(project.settings, ShiftFrom(number, delta));
-    ShiftScreenItemChannels(project.settings.screens, number, delta);
-    Connected<ResourceAnalyses>().RenumberAnalysisChannels(project, ShiftFrom(number, delta));
 }
 
 void RemoveUserCurveReferences(CProject& project, int number)

@@ -126,13 +126,6 @@ void RenumberScreenItems(ScreenDesign& design, const ChannelRenumbering& renumbe
     }
 }
 
-void ShiftScreenItemChannels(ScreenDesign& design, int number, int delta)
-{
-    RenumberScreenItems(design, [=](int channel) {
-        return channel < number ? channel : channel + delta < number ? 0 : channel + delta;
-    });
-}
-
 void RemoveItemsWithoutChannel(ScreenDesign& design, int channelCount)
 {
     std::erase_if(design.items,

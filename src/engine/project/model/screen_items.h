@@ -20,8 +20,6 @@ QStringList AnalogOutputNames(const ScreenDesign& design);
 /// The 1-based numbers of the math registers that the items show or set.
 std::vector<int> UsedRegisters(const ScreenDesign& design);
 
-/// An item that shows a removed channel is deleted.
+/// An item that shows a removed channel, whose new number is 0, is deleted.
 void RenumberScreenItems(ScreenDesign& design, const ChannelRenumbering& renumber);
-/// Channels were inserted at this number, or with a negative delta removed there.
-void ShiftScreenItemChannels(ScreenDesign& design, int number, int delta);
 void RemoveItemsWithoutChannel(ScreenDesign& design, int channelCount);

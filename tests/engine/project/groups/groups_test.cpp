@@ -1,5 +1,7 @@
 #include "engine/project/groups/channel_groups.h"
 #include "engine/project/groups/channel_removal.h"
+#include "support/scripted_prompts.h"
+#include "support/test_clock.h"
 #include "support/test_project.h"
 
 #include <gtest/gtest.h>
@@ -24,11 +26,6 @@ TEST(ChannelGroups, BuildingAndFinding)
     SetGroupChannels(*project, "A\tB\tC", Positions{0, 1});
     EXPECT_EQ(GetGroupChannels(*project, "A$B"), (Positions{1, 4, 0}));
     EXPECT_EQ(GetGroupChannels(*project, "A$X"), Positions{});
-
-    RemapGroupChannels(b, 7, 3, 2);
-    EXPECT_EQ(BitsToIntList(b.members, 8), (Positions{1, 6}));
-    RemapGroupChannels(b, 5, 1, -2);
-    EXPECT_EQ(BitsToIntList(b.members, 8), Positions{4});
 }
 
 TEST(ChannelRemoval, RenumbersWhatRefersToChannels)
@@ -54,9 +51,69 @@ TEST(ChannelRemoval, RenumbersWhatRefersToChannels)
     EXPECT_EQ(levels[1].extendedDelay.eventChannelIndex, 2);
     EXPECT_EQ(project->layout.order.size(), 9u);
 
-    project->channels.Insert(2, {});
-    ShiftChannelReferences(*project, 3, 1);
+    EXPECT_TRUE(InsertProjectChannels(*project, 2, 1, [](int) { return Channel(); }));
     EXPECT_EQ(levels[0].valueText + levels[0].delayText, "M2X4");
     EXPECT_EQ(levels[1].extendedDelay.eventChannelIndex, 3);
     EXPECT_EQ(GetGroupChannels(*project, ""), (Positions{0, 1, 3}));
+}
+
+TEST(ChannelRemoval, ManyChannelsAtOnceLeaveTheSameAsOneByOne)
+{
+    const auto edited = [](int atOnce) {
+        constexpr int Changes = 60;
+        const auto project = MakeTestProject(100);
+        for (Channel& channel : project->channels) {
+            const int other = channel.number * 7 % 100 + 1;
+            ChangeMathString(channel, QString("X%1+M%2").arg(other).arg(channel.number));
+            SetTestAlarm(channel, 0, ALARM_TYPE_H, QString("M%1").arg(other)).extendedDelay = {
+                .useEventControl = true, .eventChannelIndex = other - 1};
+        }
+        SetGroupChannels(*project, "", Positions{1, 50, 99});
+        for (int done = 0; done < Changes; done += atOnce)
+            InsertProjectChannels(*project, 10, atOnce, [](int) { return Channel(); });
+        for (int done = 0; done < Changes; done += atOnce) {
+            std::vector<std::uint8_t> marks(project->channels.Count());
+            for (int each = done; each < done + atOnce; ++each)
+                marks[2 * (Changes - each)] = 1;
+            RemoveMarkedChannels(*project, marks);
+        }
+        QStringList texts;
+        for (const Channel& channel : project->channels) {
+            const AlarmLevelSettings& level = channel.settings.levels[0];
+            texts << QString("%1 %2 %3 %4 %5 %6")
+                         .arg(channel.number)
+                         .arg(channel.settings.tag, channel.settings.formula, level.valueText)
+                         .arg(level.extendedDelay.eventChannelIndex)
+                         .arg(level.extendedDelay.useEventControl);
+        }
+        for (const int position : GetGroupChannels(*project, ""))
+            texts << QString::number(position);
+        return texts.join('\n').toStdString();
+    };
+    EXPECT_EQ(edited(60), edited(1));
+}
+
+TEST(ChannelRemoval, ACancelledInsertionChangesNothing)
+{
+    struct ImpatientUser : ScriptedPrompts {
+        void PaintWindows(bool) override
+        {
+            clock.Advance(2);
+            ++paints;
+        }
+        TestClock clock;
+        std::atomic<int> paints = 0;
+    } user;
+    user.cancelAtPercent = 0;
+    const auto project = MakeTestProject(3);
+    project->channels[2].settings.formula = "X1";
+    const auto make = [&user](int) {
+        while (user.paints < 3)
+            QThread::msleep(1);
+        return Channel();
+    };
+    EXPECT_THROW(InsertProjectChannels(*project, 0, 50, make, {}), WorkCancelled);
+    EXPECT_EQ(user.progressCaptions, QStringList("Inserting channels..."));
+    EXPECT_EQ(project->channels.Count(), 3);
+    EXPECT_EQ(project->channels[2].settings.formula, "X1");
 }

@@ -63,9 +63,21 @@ private:
         return QString::number(m_renumber(LeadingInt(m_match.capturedView(capture))));
     }
 
+    /// Looks for one pattern only, as a project can have thousands of formulas.
     bool TakeReference()
     {
-        return TakeRange() || TakeVariable() || TakeTotalizer() || TakeAlarmState() || NoteUserColumn();
+        switch (m_formula[m_position].unicode()) {
+        case u'A':
+            return TakeAlarmState();
+        case u'R':
+            return TakeRange();
+        case u'T':
+            return TakeTotalizer();
+        case u'U':
+            return NoteUserColumn();
+        default:
+            return TakeVariable();
+        }
     }
 
     bool TakeAlarmState()

@@ -1,6 +1,7 @@
 #include "common/files/files.h"
 #include "common/numbers/axis_scale.h"
 #include "engine/project/groups/channel_groups.h"
+#include "engine/project/groups/channel_removal.h"
 #include "engine/project/model/interfaces/project_views.h"
 #include "engine/project/model/state/auto_file_state.h"
 #include "engine/project/model/state/view_state.h"
@@ -364,9 +365,7 @@ TEST_F(TrendWindow, GoesOnWithItsCurvesWhenChannelsAreInsertedBeforeThem)
     const auto insertFirst = [this](int uniqueId) {
         Channel channel = ChannelAt(0);
         channel.settings.uniqueId = uniqueId;
-        project->channels.Insert(0, channel);
-        if (project->settings.groups)
-            RemapGroupChannels(*project->settings.groups, project->channels.Count(), 0, 1);
+        InsertProjectChannels(*project, 0, 1, [&](int) { return channel; });
         Prepare();
         View().CallUpdate(ProjectViewHint::SettingsChanged);
         Settle();
