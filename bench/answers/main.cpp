@@ -1,10 +1,11 @@
 // For how long the windows do not answer while the program exports or prints a trend of 10 million samples, paints the
 // largest pictures that a browser can ask for, loads, prints and exports a log of 100,000 alarms, prints recorded rows
-// and the configuration of many channels, opens, configures, saves, starts, changes and stops projects of many
+// and the configuration of many channels, opens, configures, edits, saves, starts, changes and stops projects of many
 // channels, of which 13 windows show most, or opens other long logs and a recording of half a gigabyte, copies that and
 // deletes a part of it. An event that is always waiting, as a window waits to be painted, tells; the work of the
 // windows' thread in that time tells what a busy computer adds.
 
+#include "answers/channel_edits.h"
 #include "answers/logs.h"
 #include "answers/measure.h"
 #include "answers/printouts.h"
@@ -223,6 +224,8 @@ void MeasureManyChannels(const QString& path, int channels)
         XButton* const save = FindControl<XButton>(configuration->Configuration(), ConfigView::IdSave);
         Measure(size + "saving", [&] { save->click(); });
     }
+    if (channels == std::ranges::max(ChannelCounts))
+        MeasureChannelEdits(*project);
     StartResult started{};
     Measure(size + "starting", [&] { started = TheDAManager().Start({.project = project.get(), .unattended = true}); });
     if (started == StartResult::Started) {
