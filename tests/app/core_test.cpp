@@ -242,8 +242,8 @@ TEST_F(Core, ScreensOfAClientFollowChannelsThatItDoesNotKnowAndOutliveAnOlderCon
     };
     const auto screenEditor = CreateCopy(project);
     const auto configuration = CreateCopy(project);
-    configuration->channels.Insert(0, MakeDefaultChannel()).settings.deviceType = DeviceType::MATH;
-    ShiftFormulaChannelNumbers(*configuration, 1, 1);
+    InsertProjectChannels(*configuration, 0, 1, [](int) { return MakeDefaultChannel(); });
+    configuration->channels[0].settings.deviceType = DeviceType::MATH;
     send(*configuration, MF_CMD_RELOAD_CONFIGURATION);
     ASSERT_EQ(project.channels.Count(), screenEditor->channels.Count() + 1);
 

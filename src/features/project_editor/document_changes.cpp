@@ -151,7 +151,7 @@ void FollowGroups(const ConfigSession& session)
         return;
     edited.settings.groups = now;
     if (const auto renumbering = FollowChannels(ChannelIds(document), edited))
-        RenumberGroups(edited, document.channels.Count(), *renumbering);
+        ShiftGroupMembers(edited, document.channels.Count(), *renumbering);
 }
 
 } // namespace

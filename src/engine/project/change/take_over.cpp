@@ -423,7 +423,7 @@ ScreenDesign ScreensOnChannelsOf(const CProject& configuration, const CProject& 
     ScreenDesign screens = project.settings.screens;
     if (const auto renumbering =
             screens.items.empty() ? std::nullopt : FollowChannels(ChannelIds(project), configuration))
-        RenumberScreenItems(screens, *renumbering);
+        ShiftScreenItemChannels(screens, *renumbering);
     return screens;
 }
 

@@ -92,6 +92,16 @@ private:
     std::vector<int> m_positions;
 };
 
+void RemapGroupBits(ChannelGroup& group, int oldCount, int newCount, const ChannelRenumbering& renumber)
+{
+    const std::vector<int> numbers = BitsToIntList(group.members, oldCount, 1);
+    group.members = AllocBitBuffer(newCount);
+    for (const int number : numbers) {
+        if (const int changed = renumber(number); changed > 0)
+            SetBit(group.members, changed - 1);
+    }
+}
+
 } // namespace
 
 bool HasChannelGroups(const CProject& project)
@@ -153,4 +163,12 @@ std::optional<BitBuffer> SelectGroupChannels(CProject& project)
     if (!Guarded("CProject::SelectGroupChannels", ask))
         ServiceMessage(text::OperationFailed);
     return chosen;
+}
+
+void RemapGroupChannels(ChannelGroup& root, int oldCount, int newCount, const ChannelRenumbering& renumber)
+{
+    if (!root.members.empty())
+        RemapGroupBits(root, oldCount, newCount, renumber);
+    for (ChannelGroup& child : root.children)
+        RemapGroupChannels(child, oldCount, newCount, renumber);
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "engine/project/model/channels/formula_references.h"
 #include "engine/project/model/settings/display_settings.h"
 
 #include <QString>
@@ -38,3 +39,6 @@ std::vector<int> GetGroupChannels(const CProject& project, const QString& path);
 
 /// Shows the group manager with all channels selected. None when cancelled.
 std::optional<BitBuffer> SelectGroupChannels(CProject& project);
+
+/// After the project's channels have changed from `oldCount` to `newCount`. A removed one's new number is 0.
+void RemapGroupChannels(ChannelGroup& root, int oldCount, int newCount, const ChannelRenumbering& renumber);

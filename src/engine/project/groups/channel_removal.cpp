@@ -6,6 +6,7 @@
 #include "engine/hooks/resource_analyses.h"
 #include "engine/project/groups/channel_groups.h"
 #include "engine/project/model/channels/channel_ops.h"
+#include "engine/project/model/channels/project_channels.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/project_thread.h"
 #include "engine/project/model/screen_items.h"
@@ -40,8 +41,15 @@ void RenumberLevelText(QString& text, const ChannelRenumbering& renumber)
         text = text.left(1) + QString::number(changed);
 }
 
-void RenumberEventChannel(AlarmDelayInfo& delay, const ChannelRenumbering& renumber)
+void ShiftLevelTextReferences(AlarmLevelSettings& level, const ChannelRenumbering& renumber)
 {
+    RenumberLevelText(level.valueText, renumber);
+    RenumberLevelText(level.delayText, renumber);
+}
+
+void ShiftLevelChannelReferences(AlarmLevelSettings& level, const ChannelRenumbering& renumber)
+{
+    AlarmDelayInfo& delay = level.extendedDelay;
     if (delay.eventChannelIndex < 0 || delay.eventChannelIndex == INT_MAX)
         return;
     const int number = renumber(delay.eventChannelIndex + 1);
@@ -49,44 +57,20 @@ void RenumberEventChannel(AlarmDelayInfo& delay, const ChannelRenumbering& renum
     delay.useEventControl &= number != RemovedChannel;
 }
 
-void RenumberGroup(ChannelGroup& group, int oldCount, int newCount, const ChannelRenumbering& renumber)
-{
-    if (!group.members.empty()) {
-        const std::vector<int> numbers = BitsToIntList(group.members, oldCount, 1);
-        group.members = AllocBitBuffer(newCount);
-        for (const int number : numbers) {
-            if (const int changed = renumber(number); changed != RemovedChannel)
-                SetBit(group.members, changed - 1);
-        }
-    }
-    for (ChannelGroup& child : group.children)
-        RenumberGroup(child, oldCount, newCount, renumber);
-}
-
-/// False when the formula would become too long, and so keeps the former numbers.
-bool RenumberFormula(Channel& channel, const ChannelRenumbering& renumber)
-{
-    const qsizetype length = channel.settings.formula.size();
-    if (length == 0)
-        return true;
-    const QString formula = RewriteChannelReferences(channel.settings.formula, renumber);
-    if (formula.size() > std::max<qsizetype>(length, MaxFormulaLength))
-        return false;
-    ChangeMathString(channel, formula);
-    return true;
-}
-
 /// Returns whether an active formula has lost a reference.
 bool FollowRemoval(Channel& channel, const ChannelRenumbering& renumber)
 {
     for (AlarmLevelSettings& level : channel.settings.levels)
         RenumberLevelReferences(level, renumber);
+    if (channel.settings.formula.isEmpty())
+        return false;
     bool lost = false;
-    RenumberFormula(channel, [&](int number) {
+    const auto noteLosses = [&](int number) {
         const int changed = renumber(number);
         lost |= changed == RemovedChannel && number != RemovedChannel;
         return changed;
-    });
+    };
+    ChangeMathString(channel, RewriteChannelReferences(channel.settings.formula, noteLosses));
     return lost && channel.settings.options.Has(ChannelOption::MathOn);
 }
 
@@ -191,10 +175,9 @@ std::vector<int> RemoveMarkedChannels(CProject& project, const std::vector<std::
             }
         });
     } else if (removed > 0) {
-        project.layout.order.clear();
         for (int number = oldCount; number >= 1; --number) {
             if (newNumbers[number] == RemovedChannel)
-                project.channels.Remove(number - 1);
+                RemoveChannelByNumber(project, number);
         }
         std::ranges::for_each(project.channels, follow);
     }
@@ -204,9 +187,9 @@ std::vector<int> RemoveMarkedChannels(CProject& project, const std::vector<std::
         return {};
 
     // They may name channels that the project does not have yet.
-    RenumberScreenItems(project.settings.screens,
-                        [&](int number) { return number > oldCount ? number - removed : renumber(number); });
-    RenumberGroups(project, oldCount, renumber);
+    ShiftScreenItemChannels(project.settings.screens,
+                            [&](int number) { return number > oldCount ? number - removed : renumber(number); });
+    ShiftGroupMembers(project, oldCount, renumber);
     RenumberSettings(project.settings, renumber);
     Connected<ResourceAnalyses>().RenumberAnalysisChannels(project, renumber);
     return broken;
@@ -224,7 +207,7 @@ bool InsertProjectChannels(CProject& project, int position, int count, const std
     const auto follow = [&](Channel& channel) {
         for (AlarmLevelSettings& level : channel.settings.levels)
             RenumberLevelReferences(level, renumber);
-        succeeded &= RenumberFormula(channel, renumber);
+        succeeded &= ShiftFormulaChannelNumbers(channel, position + 1, count);
     };
     if (count > (appended ? ManyChannels : MostChangesInPlace)) {
         ReplaceChannels(project, "Inserting channels...", flags, [&](ChannelList& channels, const WorkReport& report) {
@@ -243,26 +226,34 @@ bool InsertProjectChannels(CProject& project, int position, int count, const std
         if (!appended)
             std::ranges::for_each(project.channels, follow);
     }
-    RenumberGroups(project, oldCount, renumber);
+    ShiftGroupMembers(project, oldCount, renumber);
     if (!appended) {
         RenumberSettings(project.settings, renumber);
-        RenumberScreenItems(project.settings.screens, renumber);
+        ShiftScreenItemChannels(project.settings.screens, renumber);
         Connected<ResourceAnalyses>().RenumberAnalysisChannels(project, renumber);
     }
     return succeeded;
 }
 
-void RenumberGroups(CProject& project, int oldCount, const ChannelRenumbering& renumber)
+void RemoveChannelByNumber(CProject& project, int number)
+{
+    AssertProjectThread(project);
+    if (!project.channels.Find(number))
+        return;
+    project.layout.order.clear();
+    project.channels.Remove(number - 1);
+}
+
+void ShiftGroupMembers(CProject& project, int oldCount, const ChannelRenumbering& renumber)
 {
     if (project.settings.groups)
-        RenumberGroup(*project.settings.groups, oldCount, project.channels.Count(), renumber);
+        RemapGroupChannels(*project.settings.groups, oldCount, project.channels.Count(), renumber);
 }
 
 void RenumberLevelReferences(AlarmLevelSettings& level, const ChannelRenumbering& renumber)
 {
-    RenumberLevelText(level.valueText, renumber);
-    RenumberLevelText(level.delayText, renumber);
-    RenumberEventChannel(level.extendedDelay, renumber);
+    ShiftLevelTextReferences(level, renumber);
+    ShiftLevelChannelReferences(level, renumber);
 }
 
 void RemoveUserCurveReferences(CProject& project, int number)

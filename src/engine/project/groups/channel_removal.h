@@ -25,8 +25,11 @@ bool InsertProjectChannels(CProject& project, int position, int count, const std
 std::vector<int> RemoveMarkedChannels(CProject& project, const std::vector<std::uint8_t>& marks,
                                       bool recomputeLayout = true, Flags<BusyFlag> flags = BusyFlag::NoCancel);
 
+/// What refers to the channel keeps its number.
+void RemoveChannelByNumber(CProject& project, int number);
+
 /// For groups that were made when the project had `oldCount` channels.
-void RenumberGroups(CProject& project, int oldCount, const ChannelRenumbering& renumber);
+void ShiftGroupMembers(CProject& project, int oldCount, const ChannelRenumbering& renumber);
 
 /// The channels that the level's limit, delay and event control name.
 void RenumberLevelReferences(AlarmLevelSettings& level, const ChannelRenumbering& renumber);

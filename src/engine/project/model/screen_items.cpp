@@ -114,7 +114,7 @@ std::vector<int> UsedRegisters(const ScreenDesign& design)
     return numbers;
 }
 
-void RenumberScreenItems(ScreenDesign& design, const ChannelRenumbering& renumber)
+void ShiftScreenItemChannels(ScreenDesign& design, const ChannelRenumbering& renumber)
 {
     std::erase_if(design.items, [&](const SWItemInfo& item) {
         return ShowsChannel(item) && item.channel > 0 && renumber(item.channel) == 0;

@@ -21,5 +21,5 @@ QStringList AnalogOutputNames(const ScreenDesign& design);
 std::vector<int> UsedRegisters(const ScreenDesign& design);
 
 /// An item that shows a removed channel, whose new number is 0, is deleted.
-void RenumberScreenItems(ScreenDesign& design, const ChannelRenumbering& renumber);
+void ShiftScreenItemChannels(ScreenDesign& design, const ChannelRenumbering& renumber);
 void RemoveItemsWithoutChannel(ScreenDesign& design, int channelCount);

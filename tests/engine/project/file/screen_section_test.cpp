@@ -93,7 +93,7 @@ TEST(ScreenItems, StayOnTheirChannels)
     ScreenDesign design = ReadScreenItems(Section, 9);
     design.items[0].text = "$M(3)$T(2) $uc1(3) $S3F2MAX $$M(3) $PI(3)";
     design.items[0].strings = {"$A(3,1)"};
-    RenumberScreenItems(design, [](int number) { return number < 3 ? number : number + 2; });
+    ShiftScreenItemChannels(design, [](int number) { return number < 3 ? number : number + 2; });
     EXPECT_EQ(design.items[0].text, "$M(5)$T(2) $uc1(5) $S5F2MAX $$M(3) $PI(3)");
     EXPECT_THAT(design.items[0].strings, ElementsAre("$A(5,1)"));
     EXPECT_THAT(design.items[1].channels, ElementsAre(2, 5));
@@ -102,7 +102,7 @@ TEST(ScreenItems, StayOnTheirChannels)
     EXPECT_EQ(design.items[6].trend.screenChannels[0], "1,2,5");
 
     // Only the video shows channel 1.
-    RenumberScreenItems(design, [](int number) { return std::max(number - 1, 0); });
+    ShiftScreenItemChannels(design, [](int number) { return std::max(number - 1, 0); });
     ASSERT_EQ(design.items.size(), 6u);
     EXPECT_EQ(design.items[3].channel, 4);
     EXPECT_EQ(design.items[4].type, SWItemType::Slider);

@@ -204,8 +204,12 @@ Channel* SelectChannels(CProject& project, const QString& title, const BitBuffer
     return chosen >= 0 && chosen < std::ssize(numbers) ? project.channels.Find(numbers[chosen]) : nullptr;
 }
 
-bool ShiftFormulaChannelNumbers(CProject& project, int firstNumber, int difference)
+bool ShiftFormulaChannelNumbers(Channel& channel, int firstNumber, int difference)
 {
+    // Also one that is switched off: switched on again, it would read other channels.
+    const qsizetype length = channel.settings.formula.size();
+    if (length == 0)
+        return true;
     bool succeeded = true;
     const ChannelRenumbering shift = [&](int number) {
         if (number < firstNumber)
@@ -214,16 +218,10 @@ bool ShiftFormulaChannelNumbers(CProject& project, int firstNumber, int differen
         succeeded &= shifted >= 1;
         return static_cast<int>(std::min<std::int64_t>(shifted, INT_MAX));
     };
-    for (Channel& channel : project.channels) {
-        // Also one that is switched off: switched on again, it would read other channels.
-        if (channel.settings.formula.isEmpty())
-            continue;
-        const QString formula = RewriteChannelReferences(channel.settings.formula, shift);
-        if (formula.size() <= MaxFormulaLength)
-            ChangeMathString(channel, formula);
-        else
-            succeeded = false;
-    }
+    const QString formula = RewriteChannelReferences(channel.settings.formula, shift);
+    if (formula.size() > std::max<qsizetype>(length, MaxFormulaLength))
+        return false;
+    ChangeMathString(channel, formula);
     return succeeded;
 }
 

@@ -51,9 +51,9 @@ QStringList ChannelChoiceLines(const CProject& project, std::span<const int> num
 Channel* SelectChannels(CProject& project, const QString& title = {}, const BitBuffer& subset = {},
                         int preselectedNumber = 0);
 
-/// Moves the formulas' references to channel `firstNumber` and above by `difference`. False when a reference fell
-/// below 1, or a formula would grow too long and was left as it was.
-bool ShiftFormulaChannelNumbers(CProject& project, int firstNumber, int difference);
+/// Moves the formula's references to channel `firstNumber` and above by `difference`. False when a reference fell
+/// below 1, or the formula would grow too long and was left as it was.
+bool ShiftFormulaChannelNumbers(Channel& channel, int firstNumber, int difference);
 
 /// The distinct thermal cameras among the channels' devices.
 int CountCameraDevices(const CProject& project);

@@ -131,11 +131,12 @@ TEST(ProjectChannels, FormulaReferencesFollowTheirChannels)
     for (const auto& each : cases) {
         const auto project = MakeTestProject(0);
         SCOPED_TRACE(each.formula.toStdString());
-        const Channel& channel = AddTestMathChannel(*project, each.formula);
+        Channel& channel = AddTestMathChannel(*project, each.formula);
         Channel& unused = AddTestMathChannel(*project, each.formula);
         unused.settings.options.Clear(ChannelOption::MathOn);
 
-        EXPECT_EQ(ShiftFormulaChannelNumbers(*project, each.first, each.difference), each.succeeds);
+        for (Channel* shifted : {&channel, &unused})
+            EXPECT_EQ(ShiftFormulaChannelNumbers(*shifted, each.first, each.difference), each.succeeds);
         EXPECT_EQ(channel.settings.formula, each.expected);
         EXPECT_EQ(unused.settings.formula, each.expected);
     }
