@@ -100,9 +100,14 @@ std::map<std::weak_ptr<const CProject>, double, std::owner_less<>> steadyStarts;
 
 void NoteSteadyStart(const CProject& project)
 {
+    const TimeValue start = project.run.startTime;
+    // A time that the clock shows twice as summer time ends stands for the nearer one.
+    const double seconds = SecondsSince(start);
+    const double sinceSecondPass = seconds - SecondsToRepeatedTime(start);
     const std::scoped_lock lock(steadyStartsLock);
     std::erase_if(steadyStarts, [](const auto& entry) { return entry.first.expired(); });
-    steadyStarts[project.weak_from_this()] = GetPerformanceSeconds() - SecondsSince(project.run.startTime);
+    steadyStarts[project.weak_from_this()] =
+        GetPerformanceSeconds() - (std::abs(sinceSecondPass) < std::abs(seconds) ? sinceSecondPass : seconds);
 }
 
 TimeValue ResolveReference(const CProject& project, TimeValue reference)

@@ -1,6 +1,7 @@
 #include "engine_fixture.h"
 
 #include "common/connector.h"
+#include "common/time/time_zone.h"
 #include "engine/acquisition/alarms/online_alarms.h"
 #include "engine/acquisition/manager/da_manager.h"
 #include "engine/acquisition/manager/manager_windows.h"
@@ -444,6 +445,20 @@ TEST_F(Acquisition, AClockThatIsSetDoesNotChangeWhichPartIsSaved)
             EXPECT_THAT(StopAndDecode(), SizeIs(mode == PartialSavingMode::OnlyFirstPart ? 4 : 7)) << jump;
             QFile::remove(TestPath("Plant.dat"));
         }
+    }
+}
+
+TEST_F(Acquisition, TheFirstPartIsSavedAlsoInTheHourThatTheClockRepeats)
+{
+    ASSERT_TRUE(UseTimeZone("Europe/Berlin"));
+    for (const int offset : {7200, 3600}) {
+        engine.clock.SetZoneOffset(offset);
+        engine.clock.Set(2024, 10, 27, 2, 30);
+        project->settings.reduction = {.type = ReductionType::Controlled, .partialSaving = true, .partialAmount = 3};
+        Start();
+        engine.Run(6);
+        EXPECT_THAT(StopAndDecode(), SizeIs(3)) << offset;
+        QFile::remove(TestPath("Plant.dat"));
     }
 }
 
