@@ -37,7 +37,7 @@ void FinishReferenceMeasurement(CProject& project)
         return;
     }
     ZeroMeasurementSettings& references = project.settings.zeroMeasurement;
-    references.records.push_back({TheEngine().PublishedClock(), project.run.reference.comment});
+    references.records.push_back({.time = 0, .name = project.run.reference.comment}); // the file has its time
     references.selected = static_cast<int>(references.records.size()) - 1;
     ReadZeroMeasurement(project);
     SaveConfiguration(project);

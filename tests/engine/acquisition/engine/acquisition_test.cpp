@@ -5,6 +5,7 @@
 #include "engine/acquisition/alarms/online_alarms.h"
 #include "engine/acquisition/manager/da_manager.h"
 #include "engine/acquisition/manager/manager_windows.h"
+#include "engine/acquisition/manager/reference_result.h"
 #include "engine/devices/config/device_gap_file.h"
 #include "engine/devices/io_lists/digital_outputs.h"
 #include "engine/devices/io_lists/io_lists.h"
@@ -783,6 +784,11 @@ TEST_F(Acquisition, AReferenceRunSavesOneMeanAndATestRunNothing)
     EXPECT_FALSE(project->IsMeasuring());
     TheSaveManager().Drain();
     EXPECT_THAT(ValuesOf(Decode(QFileInfo(project->files.zeroMeasurementFile.Get()).fileName())), ElementsAre(3));
+    engine.Run(0.3, 0.3);
+    project->run.reference.comment = "Cold";
+    FinishReferenceMeasurement(*project);
+    ASSERT_THAT(project->settings.zeroMeasurement.records, SizeIs(1));
+    EXPECT_EQ(project->settings.zeroMeasurement.records[0].name, "Cold");
 
     ASSERT_TRUE(TheDAManager().StartTestMeasurement(*project, true));
     engine.Pass();
