@@ -14,6 +14,7 @@
 #include "engine/project/dataops/copying/project_extraction.h"
 #include "engine/project/dataops/deleting/data_deletion.h"
 #include "engine/project/dataops/gaps/gap_import.h"
+#include "engine/project/dataops/gaps/gap_projects.h"
 #include "engine/project/events/channel_event_edit.h"
 #include "engine/project/events/channel_events.h"
 #include "engine/project/file/follow_up_files.h"
@@ -591,6 +592,33 @@ TEST_F(ChangedRecording, GapsAreFilledFromEveryFileDeviceAndHeldValueOfAProject)
     for (const int number : {1, 2, 3})
         EXPECT_EQ(ReadBack(*gappy, number), std::vector<double>(12, number));
     EXPECT_THAT(user.shown, ElementsAre("Operation finished"));
+}
+
+TEST_F(ChangedRecording, AGapFromBeforeAnOutageIsFilledWhenTheProjectIsHomeAgain)
+{
+    const auto gappy = std::exchange(project, engine.MakeProject(meter.Index(), "Logger"));
+    Record(80);
+    const QString readings = std::exchange(project, gappy)->files.path;
+    engine.clock.Set(begin);
+    MakeReadyForOutage("copy");
+    meter.SetValue(0, 0, ValueStatus::NoData);
+    meter.SetValue(1, 0, ValueStatus::NoData);
+    Start();
+    Scan(11);
+    Move("home", "away");
+    Scan(45);
+    ASSERT_TRUE(project->files.path.Get().startsWith(TestPath("alt")));
+    meter.SetValues({1, 2});
+    ASSERT_TRUE(AnnounceGapDataProject(readings, meter.Index()));
+    Scan(30);
+    EXPECT_THAT(ReadBack(*project, 1), Each(1)) << "what lies here is filled at once";
+    Move("away", "home");
+    Scan(90);
+    ASSERT_TRUE(project->files.path.Get().startsWith(TestPath("home")));
+    Stop();
+    engine.Run(3600, 60);
+    EXPECT_THAT(ReadBack(*project, 1), Each(1));
+    EXPECT_FALSE(QFile::exists(readings));
 }
 
 TEST_F(ChangedRecording, EachPassThroughARepeatedHourIsFilledWithItsOwnReadings)

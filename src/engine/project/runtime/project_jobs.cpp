@@ -43,7 +43,7 @@ namespace {
 
 constexpr double BlinkSeconds = 1;
 constexpr double GapProjectRestSeconds = 15;
-constexpr double RefusedGapRestSeconds = 3600;
+constexpr double LongGapRestSeconds = 3600;
 constexpr double GapImportPauseSeconds = 10;
 
 struct HintJob {
@@ -167,7 +167,7 @@ QString TakeTurnForGapImport(CProject& project, TimeValue now)
     const std::vector<GapProjectInfo>& announced = project.gaps.announced;
     const auto due = std::ranges::find_if(announced, [now](const GapProjectInfo& each) {
         const double rested = now - each.announceTime;
-        return rested >= GapProjectRestSeconds || rested < -RefusedGapRestSeconds; // The clock was set back.
+        return rested >= GapProjectRestSeconds || rested < -LongGapRestSeconds; // The clock was set back.
     });
     if (due == announced.end())
         return {};
@@ -188,7 +188,8 @@ void PostponeGapProject(CProject& project, const QString& path, GapImportResult 
     const auto entry = std::ranges::find(announced, path, &GapProjectInfo::path);
     if (entry == announced.end())
         return;
-    entry->announceTime = GetLocalTimeSeconds() + (result == GapImportResult::Refused ? RefusedGapRestSeconds : 0);
+    const bool waitsLonger = result == GapImportResult::Refused || result == GapImportResult::Done;
+    entry->announceTime = GetLocalTimeSeconds() + (waitsLonger ? LongGapRestSeconds : 0);
     std::rotate(entry, entry + 1, announced.end());
 }
 
@@ -212,9 +213,11 @@ void ImportNextGapProject(CProject& project, TimeValue now)
     const QString path = TakeTurnForGapImport(project, now);
     if (path.isEmpty())
         return;
-    // Data that can never be imported must not hold up the next entries, but their files stay.
+    // Data that can never be imported must not hold up the next entries, but their files stay. In the alternative
+    // folder, what was recorded at home is still to be filled.
+    const bool isAway = project.saving.inAlternativeFolder;
     const GapImportResult result = ImportGapData(project, path);
-    if (result != GapImportResult::Done && result != GapImportResult::Unreadable)
+    if ((result != GapImportResult::Done || isAway) && result != GapImportResult::Unreadable)
         return PostponeGapProject(project, path, result);
     if (!StrikeOffGapProject(project, path) || result != GapImportResult::Done)
         return;

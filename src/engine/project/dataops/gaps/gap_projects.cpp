@@ -34,6 +34,13 @@ QString WaitingListOf(const QString& path)
     return ReplaceFileExtension(path, "gap");
 }
 
+/// The same in the alternative folder as at home.
+QByteArray NameInWaitingList(const CProject& project)
+{
+    const QString home = project.settings.home.path;
+    return (home.isEmpty() ? project.files.path.Get() : home).toUtf8();
+}
+
 void DescribeGapData(CProject& project, const GapData& data)
 {
     const DeviceInterfaceData& device = GetDevice(data.deviceIndex);
@@ -109,7 +116,7 @@ bool AnnounceGapDataProject(const QString& path, int deviceIndex)
         return false;
     QByteArray waiting;
     for (const std::shared_ptr<CProject>& project : projects)
-        waiting += project->files.path.Get().toUtf8() + '\n';
+        waiting += NameInWaitingList(*project) + '\n';
     if (!WriteWholeFile(WaitingListOf(path), waiting))
         WriteLogLine("AnnounceGapDataProject: cannot write " + WaitingListOf(path));
     const std::scoped_lock lock(GapListLock());
@@ -127,7 +134,7 @@ void ResumeGapImports(CProject& project)
             continue;
         }
         const QByteArray waiting = ReadWholeFile(list.path).value_or(QByteArray());
-        if (!waiting.split('\n').contains(project.files.path.Get().toUtf8()))
+        if (!waiting.split('\n').contains(NameInWaitingList(project)))
             continue;
         const std::scoped_lock lock(GapListLock());
         if (std::ranges::count(project.gaps.announced, path, &GapProjectInfo::path) == 0)
@@ -139,7 +146,7 @@ bool EndGapImport(const CProject& project, const QString& path)
 {
     const QString list = WaitingListOf(path);
     QByteArrayList waiting = ReadWholeFile(list).value_or(QByteArray()).split('\n');
-    waiting.removeAll(project.files.path.Get().toUtf8());
+    waiting.removeAll(NameInWaitingList(project));
     if (std::ranges::all_of(waiting, &QByteArray::isEmpty)) {
         RemoveFile(list);
         return true;
