@@ -76,7 +76,7 @@ ExportRows::ExportRows(CProject& project, const ExportJob& job)
             m_origin = file.range.first;
     }
     if (job.settings.events)
-        ReadEventLog(project, job.IsSilent(), job.range.first, job.range.last, &m_events);
+        AwaitEventLog(project, job.IsSilent(), job.range.first, job.range.last, &m_events);
 }
 
 void ExportRows::ShowProgress()

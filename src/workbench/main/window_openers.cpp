@@ -203,7 +203,7 @@ void CompareAutoFileRecords(CProject& project)
 
 void OpenEventLog(CProject& project)
 {
-    if (ReadEventLog(project, false) == 0)
+    if (AwaitEventLog(project, false) == 0)
         ServiceMessage(text::EventLogIsEmpty);
     else
         OpenProjectWindow(project, WindowKind::EventLog);

@@ -1,6 +1,7 @@
 #include "engine/project/alarms/alarm_colors.h"
 
 #include "engine/project/alarms/alarm_file_reader.h"
+#include "engine/project/alarms/alarm_files.h"
 #include "engine/project/alarms/logged_channels.h"
 #include "engine/project/file/file_names.h"
 #include "engine/project/model/project.h"
@@ -104,9 +105,7 @@ void SettleOpenIntervals(AlarmIntervals& holder, TimeValue to)
     }
 }
 
-} // namespace
-
-AlarmIntervals BuildAlarmIntervals(const CProject& project, TimeValue from, TimeValue to)
+AlarmIntervals ReadIntervals(const CProject& project, TimeValue from, TimeValue to)
 {
     AlarmHistory history;
     ReadAlarmFile(GetAlarmFileName(project), history, from, to, true);
@@ -125,6 +124,15 @@ AlarmIntervals BuildAlarmIntervals(const CProject& project, TimeValue from, Time
     }
     SettleOpenIntervals(holder, to);
     MarkEmptyAlarmIntervals(holder);
+    return holder;
+}
+
+} // namespace
+
+AlarmIntervals BuildAlarmIntervals(const CProject& project, TimeValue from, TimeValue to)
+{
+    AlarmIntervals holder;
+    AwaitAlarmReading(project, [&] { holder = ReadIntervals(project, from, to); });
     return holder;
 }
 

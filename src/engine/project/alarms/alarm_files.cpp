@@ -1,6 +1,7 @@
 #include "engine/project/alarms/alarm_files.h"
 
 #include "common/connector.h"
+#include "common/files/file_work.h"
 #include "common/files/files.h"
 #include "common/files/folders.h"
 #include "common/files/path_substitutions.h"
@@ -16,6 +17,7 @@
 #include "engine/project/model/project_locks.h"
 #include "engine/project/model/state/recorded_data.h"
 #include "engine/project/model/state/remote_state.h"
+#include "engine/project/recording/texts.h"
 #include "engine/project/saving/save_manager.h"
 #include "engine/settings/startup/program_paths.h"
 #include "platform/file_system.h"
@@ -124,6 +126,14 @@ QStringList ListAlarmFiles(const QString& path, TimeValue from, TimeValue to)
 QStringList GetAlarmFiles(const CProject& project)
 {
     return ListAlarmFiles(GetAlarmFileName(project));
+}
+
+void AwaitAlarmReading(const CProject& project, const std::function<void()>& work)
+{
+    std::int64_t bytes = 0;
+    for (const QString& file : GetAlarmFiles(project))
+        bytes += GetFileSize64(file);
+    DoFileWork(bytes, text::ScanningData, BusyFlag::NoCancel, [&work](const WorkReport&) { work(); });
 }
 
 void DeleteAlarmFilesInDataRange(CProject& project)

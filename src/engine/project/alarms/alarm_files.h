@@ -6,6 +6,8 @@
 
 #include <QStringList>
 
+#include <functional>
+
 enum class AlarmFileOwner {
     Project,
     None, ///< the lines are written even when the project has been closed by then
@@ -22,6 +24,8 @@ QString MakeMonthlyAlarmFileName(const QString& path, TimeValue time);
 /// that may hold lines of alarms in the range. A time of 0 leaves that end open.
 QStringList ListAlarmFiles(const QString& path, TimeValue from = 0, TimeValue to = 0);
 QStringList GetAlarmFiles(const CProject& project);
+/// Runs `work`, which reads them. The windows stay painted while it takes long. Hold no lock.
+void AwaitAlarmReading(const CProject& project, const std::function<void()>& work);
 
 void DeleteAlarmFilesInDataRange(CProject& project);
 /// Also closes the project's alarm history windows, and has the server of a remote view delete its files.

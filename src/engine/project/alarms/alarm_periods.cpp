@@ -1,6 +1,7 @@
 #include "engine/project/alarms/alarm_periods.h"
 
 #include "engine/project/alarms/alarm_file_reader.h"
+#include "engine/project/alarms/alarm_files.h"
 #include "engine/project/file/file_names.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/project_locks.h"
@@ -39,7 +40,7 @@ void AddAlarmRange(CProject& project, TimeValue start, TimeValue end)
 std::vector<AlarmRangeInfo> GetAlarmPeriods(const CProject& project, TimeValue from, TimeValue to)
 {
     AlarmHistory history;
-    ReadAlarmFile(GetAlarmFileName(project), history, from, to, true);
+    AwaitAlarmReading(project, [&] { ReadAlarmFile(GetAlarmFileName(project), history, from, to, true); });
 
     std::vector<AlarmRangeInfo> periods;
     for (const AlarmHistoryListInfo& alarm : history) {

@@ -3,6 +3,7 @@
 #include "common/connector.h"
 #include "common/files/crc_trailer.h"
 #include "common/files/file_content.h"
+#include "common/files/file_work.h"
 #include "common/files/files.h"
 #include "common/files/paths.h"
 #include "common/format.h"
@@ -21,6 +22,7 @@
 #include "engine/project/file/file_names.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/state/remote_state.h"
+#include "engine/project/recording/texts.h"
 #include "engine/settings/program/settings.h"
 #include "engine/settings/startup/startup_settings.h"
 #include "engine/settings/users/users.h"
@@ -122,6 +124,30 @@ bool ParseEntries(QByteArrayView text, TimeValue from, TimeValue to, std::vector
     return intact;
 }
 
+struct LogContent {
+    std::vector<EventLogInfo> entries;
+    bool modified = false;
+};
+
+LogContent ReadLogFile(CProject& project, TimeValue from, TimeValue to)
+{
+    LogContent content;
+    std::unique_lock lock(project.events.lock);
+    const QByteArray text = ReadFileToBuffer(GetEventLogFileName(project));
+    lock.unlock();
+    if (text.isEmpty())
+        return content;
+    const bool sealed = VerifyBufferCrc(text, CrcCheck::Full) || IsMasterControlOn();
+    const bool intact = ParseEntries(text, from, to, content.entries);
+    content.modified = !sealed || !intact;
+    return content;
+}
+
+void ReportModifiedLog(const CProject& project)
+{
+    ServiceMessageText(Format("%s: %s", text::FileWasModified, GetEventLogFileName(project)));
+}
+
 /// The file may hold years, so it is read again only when its entries are not known.
 void TakeIntoList(CProject& project, const EventLogInfo& entry, bool fileWasEmpty)
 {
@@ -195,19 +221,34 @@ bool WriteEventLogLine(platform::File& file, const EventLogInfo& entry)
 
 int ReadEventLog(CProject& project, bool quiet, TimeValue from, TimeValue to, std::vector<EventLogInfo>* list)
 {
-    const QString path = GetEventLogFileName(project);
     std::unique_lock lock(project.events.lock);
+    LogContent content = ReadLogFile(project, from, to);
     std::vector<EventLogInfo>& entries = list ? *list : project.events.log;
-    entries.clear();
-    const QByteArray text = ReadFileToBuffer(path);
-    if (text.isEmpty())
-        return 0;
-
-    const bool sealed = VerifyBufferCrc(text, CrcCheck::Full) || IsMasterControlOn();
-    const bool intact = ParseEntries(text, from, to, entries);
+    entries = std::move(content.entries);
     const int count = static_cast<int>(entries.size());
     lock.unlock();
-    if (!quiet && !(sealed && intact))
-        ServiceMessageText(Format("%s: %s", text::FileWasModified, path));
+    if (!quiet && content.modified)
+        ReportModifiedLog(project);
+    return count;
+}
+
+int AwaitEventLog(CProject& project, bool quiet, TimeValue from, TimeValue to, std::vector<EventLogInfo>* list)
+{
+    constexpr int EffortOfParsing = 10; // against that of copying as many bytes
+    const std::int64_t size = GetFileSize64(GetEventLogFileName(project));
+    LogContent content;
+    DoFileWork(size * EffortOfParsing, text::ScanningData, BusyFlag::NoCancel,
+               [&](const WorkReport&) { content = ReadLogFile(project, from, to); });
+    const int count = static_cast<int>(content.entries.size());
+    std::unique_lock lock(project.events.lock);
+    // Another thread may have added an entry.
+    const bool outdated = !list && GetFileSize64(GetEventLogFileName(project)) != size;
+    if (!outdated)
+        (list ? *list : project.events.log) = std::move(content.entries);
+    lock.unlock();
+    if (outdated)
+        return ReadEventLog(project, quiet, from, to);
+    if (!quiet && content.modified)
+        ReportModifiedLog(project);
     return count;
 }

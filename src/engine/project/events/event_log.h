@@ -34,3 +34,6 @@ bool WriteEventLogLine(platform::File& file, const EventLogInfo& entry);
 /// time of 0 leaves that end open. Altered entries are left out, and reported unless `quiet`.
 int ReadEventLog(CProject& project, bool quiet, TimeValue from = 0, TimeValue to = 0,
                  std::vector<EventLogInfo>* list = nullptr);
+/// The same, but the windows stay painted meanwhile. Hold no lock.
+int AwaitEventLog(CProject& project, bool quiet, TimeValue from = 0, TimeValue to = 0,
+                  std::vector<EventLogInfo>* list = nullptr);

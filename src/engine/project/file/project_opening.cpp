@@ -344,7 +344,7 @@ private:
         if (FileExists(GetChannelEventFileName(m_project)))
             ReadChannelEvents(m_project);
         if (FileExists(GetEventLogFileName(m_project)))
-            ReadEventLog(m_project, IsQuiet());
+            AwaitEventLog(m_project, IsQuiet());
         if (m_project.settings.origin == ProjectOrigin::BatchFile)
             Connected<BatchFiles>().ReadStoredRecord(m_project);
         Connected<ResourceAnalyses>().LoadRADataPoints(m_project);

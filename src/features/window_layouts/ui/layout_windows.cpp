@@ -227,7 +227,7 @@ private:
         if (window.kind == WindowKind::Cursor)
             return OpenCursorWindow(request);
         if (window.kind == WindowKind::EventLog && project)
-            ReadEventLog(*project, false);
+            AwaitEventLog(*project, false);
         if (const auto* profile = std::get_if<ThermalProfileSettings>(&window.settings))
             return project ? OpenProfile(request, *profile) : nullptr;
         const auto setParameters = [&](const auto& settings) {

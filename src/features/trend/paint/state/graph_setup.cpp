@@ -218,7 +218,7 @@ void InitGraphState(GraphState& state, const GraphicPrintJobInfo* printRequest)
     ChooseXAxis(state);
     UpdateTimeStep(state);
     ClearXRanges(state);
-    ReadEventLog(project, true);
+    AwaitEventLog(project, true);
     LoadAlarmHistory(state);
     if (state.Has(GraphDisplayFlag::AlarmRanges))
         LoadAlarmRanges(state);

@@ -77,14 +77,23 @@ RecordSpan NumRecords::FindRecords(TimeRange times) const
     return {record(found.first), record(found.Last() + 1) - record(found.first)};
 }
 
+bool NumRecords::TakesColorsFromLog() const
+{
+    return !m_source.isReferenceFile && Settings()->display.alarmColorMode == AlarmColorMode::FromAlarmLog;
+}
+
+void NumRecords::ReadAlarms()
+{
+    if (TakesColorsFromLog() && !m_alarmHistory)
+        m_alarmHistory = BuildAlarmIntervals(*m_project, m_times.first, m_times.last);
+}
+
 std::optional<std::vector<NumRow>> NumRecords::ReadRows(RecordSpan span, std::span<const int> positions,
                                                         std::int64_t step, const std::function<bool()>& goesOn)
 {
     const bool measured = !m_source.isReferenceFile;
-    const bool fromLog = measured && Settings()->display.alarmColorMode == AlarmColorMode::FromAlarmLog;
-    if (fromLog && !m_alarmHistory)
-        m_alarmHistory = BuildAlarmIntervals(*m_project, m_times.first, m_times.last);
-    RecordedAlarms alarms(*m_project, positions, fromLog ? &*m_alarmHistory : nullptr);
+    ReadAlarms();
+    RecordedAlarms alarms(*m_project, positions, TakesColorsFromLog() ? &*m_alarmHistory : nullptr);
 
     ReadOptions options{.file = m_source.file, .evaluate = measured && !positions.empty()};
     if (!alarms.NeedsAllChannels())

@@ -64,12 +64,15 @@ public:
     std::int64_t FindRecord(TimeValue time) const;
     /// Both ends included.
     RecordSpan FindRecords(TimeRange times) const;
+    /// What the colours of the rows need. `ReadRows` does it too, but windows are painted meanwhile.
+    void ReadAlarms();
     /// Every `step`th record of the span, with a cell for each of the channels at these positions. Fewer rows at the
     /// end of the data; nothing when the file is gone, and once `goesOn`, which long reading calls, gives false.
     std::optional<std::vector<NumRow>> ReadRows(RecordSpan span, std::span<const int> positions, std::int64_t step = 1,
                                                 const std::function<bool()>& goesOn = {});
 
 private:
+    bool TakesColorsFromLog() const;
     /// As block numbers of the reader.
     RecordSpan BlocksOf(RecordedDataReader& reader, TimeRange times) const;
     RecordSpan AllBlocks(RecordedDataReader& reader) const;

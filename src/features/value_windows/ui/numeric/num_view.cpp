@@ -261,6 +261,8 @@ void NumView::UpdateScrollBars(const NumCells& cells)
 void NumView::Redraw()
 {
     update();
+    if (!m_closing)
+        m_table.records.ReadAlarms();
     m_page = {.origin = m_table.records.Times().first};
     if (m_closing)
         return;
