@@ -195,6 +195,8 @@ TEST_F(Core, AClientsConfigurationKeepsWhatHasChangedHereSinceTheClientLoadedThe
 
     settings.description.comments[0] = "by a script";
     settings.onlineLayout = {"Start", true};
+    project.channels[0].settings.tag = "by a script";
+    client->channels[0].settings.comment = "by the client";
     settings.dynamicAlarmFiles.insert(settings.dynamicAlarmFiles.begin(), DAFInfo{.name = "Bake"});
     settings.zeroMeasurement.records.erase(settings.zeroMeasurement.records.begin());
     client->settings.description.comments[1] = "by the client";
@@ -204,6 +206,8 @@ TEST_F(Core, AClientsConfigurationKeepsWhatHasChangedHereSinceTheClientLoadedThe
     EXPECT_EQ(settings.description.comments[0], "by a script");
     EXPECT_EQ(settings.description.comments[1], "by the client");
     EXPECT_EQ(settings.onlineLayout.reference, "Start");
+    EXPECT_EQ(project.channels[0].settings.tag, "by a script");
+    EXPECT_EQ(project.channels[0].settings.comment, "by the client");
     EXPECT_EQ(settings.alarms.dynamicAlarmFileIndex, 2);
     EXPECT_EQ(settings.zeroMeasurement.selected, 0);
 

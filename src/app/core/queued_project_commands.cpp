@@ -67,16 +67,19 @@ std::shared_ptr<CProject> ReadReceivedProject(const QString& path)
 }
 
 /// What has changed here since the client has loaded the project stays, unless the client has changed it, too.
-void KeepNewerSettings(const CProject& project, CProject& received, const QByteArray& loadedFile)
+ConfigurationChanges KeepNewerSettings(const CProject& project, CProject& received, const QByteArray& loadedFile)
 {
     const auto text = ProjectText::Split(loadedFile);
     const std::shared_ptr<CProject> loaded = MakeProject();
     if (text)
         text->ReadHead(*loaded, true);
-    if (text && text->ReadBody(*loaded))
-        FollowSettings(received.settings, loaded->settings, project.settings);
-    else
-        KeepOwnLists(project.settings, received.settings);
+    if (text && text->ReadBody(*loaded)) {
+        ConfigurationState state = NoteConfiguration(*loaded);
+        return FollowProject(received, project, state);
+    }
+    KeepOwnLists(project.settings, received.settings);
+    received.settings.screens = ScreensOnChannelsOf(received, project);
+    return {};
 }
 
 void StartProject(CProject& project, Command command)
@@ -173,8 +176,7 @@ ReloadResult TakeReceivedConfiguration(CProject& project, Command command)
     received->settings.origin = project.settings.origin;
     const std::shared_ptr<QByteArray> clientsFile =
         Connected<RemoteServer>().ProjectFileOf(command.client, project.settings.guid);
-    KeepNewerSettings(project, *received, clientsFile ? *clientsFile : QByteArray());
-    received->settings.screens = ScreensOnChannelsOf(*received, project);
+    const ConfigurationChanges newer = KeepNewerSettings(project, *received, clientsFile ? *clientsFile : QByteArray());
     received->files.path = project.files.path.Get();
     InitMath(*received, true);
     PresetIntervalClass(*received);
@@ -182,8 +184,8 @@ ReloadResult TakeReceivedConfiguration(CProject& project, Command command)
     if (!FitsRecordedData(project, *received))
         return ReloadResult::NotNow;
     // With other channels the sender, too, has to load the project again.
-    const bool sameChannels = received->channels.Count() == project.channels.Count();
-    const TakeMath takeMath = command.value != 0 ? TakeMath::Yes : TakeMath::No;
+    const bool sameChannels = received->channels.Count() == project.channels.Count() && !newer.channelList;
+    const TakeMath takeMath = command.value != 0 || newer.math ? TakeMath::Yes : TakeMath::No;
     const std::vector<int> formerIds = ChannelIds(project);
     if (!project.IsMeasuring())
         ApplyConfiguration(project, *received, takeMath, ChangeLogMode::Received);

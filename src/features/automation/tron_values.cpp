@@ -5,6 +5,7 @@
 #include "common/files/files.h"
 #include "common/files/folders.h"
 #include "engine/project/model/channels/channel_ops.h"
+#include "engine/project/model/channels/project_channels.h"
 #include "engine/project/model/project.h"
 #include "engine/project/recording/reading/data_file_state.h"
 #include "engine/project/runtime/runtime_support.h"
@@ -158,15 +159,23 @@ bool SetChannelText(TronCall& call)
         return true;
     // Each is one line of the project file.
     const QString text = call.Text("text").replace('\r', ' ').replace('\n', ' ');
+    const auto change = [&](ChannelSettings& settings) {
+        if (kind == UnitText)
+            settings.unit = text.left(MaxUnitLength);
+        else if (kind == TagText)
+            settings.tag = text.left(MaxTagLength);
+        else if (kind == CommentText)
+            settings.comment = text.left(MaxCommentLength);
+        else
+            settings.userColumns[kind - FirstColumnText].text = text;
+    };
     const ConfigurationLock lock(*project);
-    if (kind == UnitText)
-        channel->settings.unit = text.left(MaxUnitLength);
-    else if (kind == TagText)
-        channel->settings.tag = text.left(MaxTagLength);
-    else if (kind == CommentText)
-        channel->settings.comment = text.left(MaxCommentLength);
-    else
-        channel->settings.userColumns[kind - FirstColumnText].text = text;
+    change(channel->settings);
+    // An open configuration window shows it, too, and will save it.
+    const int id = channel->settings.uniqueId;
+    const std::shared_ptr<CProject> copy = id != 0 ? project->edit.workingCopy.lock() : nullptr;
+    if (Channel* edited = copy ? FindChannelById(*copy, id) : nullptr)
+        change(edited->settings);
     return true;
 }
 

@@ -45,7 +45,6 @@
 #include "engine/project/scan/time_base.h"
 #include "engine/settings/startup/startup_settings.h"
 #include "features/project_editor/config_checks.h"
-#include "features/project_editor/document_changes.h"
 #include "features/project_editor/texts.h"
 
 #include <QSet>
@@ -211,11 +210,20 @@ bool TakeOverWorkingCopy(ConfigSession& session)
     const TakeMath takeMath = session.mathModified ? TakeMath::Yes : TakeMath::No;
     if (ChangeRunningProject(document, edited, takeMath, ChangeLogMode::Edited) != StartResult::Started)
         return false;
-    session.followed = document.settings;
     // A second attempt after a failed write must not log them again.
     edited.edit.changeMarks = document.edit.changeMarks = {};
     edited.edit.pendingChangeLines.clear();
     return true;
+}
+
+/// What others have changed since the window opened.
+void FollowDocument(ConfigSession& session)
+{
+    if (!session.editingCopy)
+        return;
+    const ConfigurationChanges changes = FollowProject(*session.editProject, *session.document, session.followed);
+    session.mathModified |= changes.math;
+    session.channelListChanged |= changes.channelList;
 }
 
 bool IsPathOfOtherDocument(const CProject& project, const QString& path)
@@ -466,6 +474,8 @@ CommitResult CommitConfiguration(ConfigSession& session)
     const bool written = session.editingCopy ? SaveConfiguration(document) : WriteNewProject(document);
     if (!written || (IsOnServer(document) && !SendToServer(session))) {
         session.SetModified();
+        if (session.editingCopy)
+            session.followed = NoteConfiguration(*session.editProject);
         return CommitResult::NotWritten;
     }
 

@@ -80,13 +80,15 @@ void BeginNewProject(ConfigSession& session)
 }
 
 /// Thousands of channels take many megabytes, and fresh memory takes time.
-std::shared_ptr<CProject> MakeWorkingCopy(CProject& document)
+void MakeWorkingCopy(ConfigSession& session)
 {
-    if (document.channels.Count() < ManyChannels)
-        return CreateCopy(document);
-    std::shared_ptr<CProject> copy;
-    DoLongWork("Opening project...", BusyFlag::NoCancel, [&](const WorkReport&) { copy = CreateCopy(document); });
-    return copy;
+    const auto copy = [&session] {
+        session.editProject = CreateCopy(*session.document);
+        session.followed = NoteConfiguration(*session.editProject);
+    };
+    if (session.document->channels.Count() < ManyChannels)
+        return copy();
+    DoLongWork("Opening project...", BusyFlag::NoCancel, [&](const WorkReport&) { copy(); });
 }
 
 void BeginWorkingCopy(ConfigSession& session)
@@ -100,8 +102,7 @@ void BeginWorkingCopy(ConfigSession& session)
         !received && (fromBatch || session.mayEditBase || CheckUserRight(Right::ViewSettings, &document));
 
     session.editingCopy = true;
-    session.editProject = MakeWorkingCopy(document);
-    session.followed = session.editProject->settings;
+    MakeWorkingCopy(session);
     document.edit.workingCopy = session.editProject;
     session.assignmentUnlocked = !document.HasRecordedData() && !(document.IsRemoteView() && session.assignmentLocked);
     if (session.assignmentUnlocked)

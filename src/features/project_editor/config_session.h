@@ -5,6 +5,7 @@
 #include "engine/devices/table/device_table.h"
 #include "engine/hooks/settings_dialogs.h"
 #include "engine/project/model/project.h"
+#include "features/project_editor/document_changes.h"
 
 #include <QHash>
 
@@ -33,7 +34,7 @@ struct ConfigSession : std::enable_shared_from_this<ConfigSession> {
     std::shared_ptr<const PageLayout> printLayout; ///< the one that the user chose last
     std::shared_ptr<CProject> editProject;         ///< the document while that is new, else a working copy
     bool editingCopy = false;
-    ProjectSettings followed; ///< the document's when the working copy last had the same
+    ConfigurationState followed; ///< the document's when the working copy last had the same
 
     bool mayEditBase = true;
     bool mayEditView = true;

@@ -4,124 +4,275 @@
 #include "engine/hooks/resource_analyses.h"
 #include "engine/project/change/take_over.h"
 #include "engine/project/groups/channel_removal.h"
+#include "engine/project/model/channels/channel_ops.h"
 #include "engine/project/model/channels/channel_renumbering.h"
-#include "features/project_editor/config_session.h"
 
 #include <algorithm>
+#include <ranges>
+#include <tuple>
 
 namespace {
 
+template <class T, class... Types>
+concept OneOf = (std::same_as<std::remove_const_t<T>, Types> || ...);
+
+// The members of the records that are followed member by member. Until a new one is named here, this does not compile.
+
+auto MembersOf(OneOf<ProjectSettings> auto& settings)
+{
+    auto& [guid, serverGuid, fileVersion, origin, storedOrigin, customMode, password, remoteFileName, changeComment,
+           displayType, fileFlags, owners, description, importInfo, interval, secondsSampleRate, timeSync, autoStart,
+           autoStop, autoStopDuration, autoStopScans, external, triggerDevice, triggers, pretriggerInterval,
+           zeroMeasurement, format, reduction, autoFile, longTermBuffer, secondCopy, home, measurementStarts,
+           electronicRecords, batchRestore, cloudConnection, sqlConnection, sqlTableName, functionFile, polynomialFile,
+           aliases, userCurves, alarms, dynamicAlarmFiles, automation, analyses, reports, groups, groupManager,
+           referenceFile, tripLines, userColors, defaultPrintLayouts, onlineLayout, offlineLayout, presetTimes, columns,
+           userColumns, tagManagement, screens] = settings;
+    return std::tie(guid, serverGuid, fileVersion, origin, storedOrigin, customMode, password, remoteFileName,
+                    changeComment, displayType, fileFlags, owners, description, importInfo, interval, secondsSampleRate,
+                    timeSync, autoStart, autoStop, autoStopDuration, autoStopScans, external, triggerDevice, triggers,
+                    pretriggerInterval, zeroMeasurement, format, reduction, autoFile, longTermBuffer, secondCopy, home,
+                    measurementStarts, electronicRecords, batchRestore, cloudConnection, sqlConnection, sqlTableName,
+                    functionFile, polynomialFile, aliases, userCurves, alarms, dynamicAlarmFiles, automation, analyses,
+                    reports, groups, groupManager, referenceFile, tripLines, userColors, defaultPrintLayouts,
+                    onlineLayout, offlineLayout, presetTimes, columns, userColumns, tagManagement, screens);
+}
+
+auto MembersOf(OneOf<ChannelSettings> auto& settings)
+{
+    auto& [deviceType, zeroCorrection, dataMode, specifier, color, displayHigh, displayLow, decimals, automaticDecimals,
+           options, marker, display, divisor, savingType, savingValue, uniqueId, type, integratorMaximum, lineWidth,
+           numberFormat, inputName, unit, tag, comment, formula, levels, outputs, alarmAnalogOutputs, userColumns,
+           sqlColumnName, deviceSerial] = settings;
+    return std::tie(deviceType, zeroCorrection, dataMode, specifier, color, displayHigh, displayLow, decimals,
+                    automaticDecimals, options, marker, display, divisor, savingType, savingValue, uniqueId, type,
+                    integratorMaximum, lineWidth, numberFormat, inputName, unit, tag, comment, formula, levels, outputs,
+                    alarmAnalogOutputs, userColumns, sqlColumnName, deviceSerial);
+}
+
+auto MembersOf(OneOf<AlarmLevelSettings> auto& level)
+{
+    auto& [enabled, type, valueText, delayText, hysteresis, priority, colour, actions, flags, ackOutputName,
+           ackOutputDuration, infolinkPath, ackDelayText, alarmGroups, extendedDelay] = level;
+    return std::tie(enabled, type, valueText, delayText, hysteresis, priority, colour, actions, flags, ackOutputName,
+                    ackOutputDuration, infolinkPath, ackDelayText, alarmGroups, extendedDelay);
+}
+
+auto MembersOf(OneOf<ProjectDescription> auto& description)
+{
+    auto& [enterprise, group, operatorName, comments, commentTitles, additionalInfo] = description;
+    return std::tie(enterprise, group, operatorName, comments, commentTitles, additionalInfo);
+}
+
+auto MembersOf(OneOf<ElectronicRecords> auto& records)
+{
+    auto& [enabled, signingLevels, deleteAutoFile, destinationFolder, database, databaseFolder, levels] = records;
+    return std::tie(enabled, signingLevels, deleteAutoFile, destinationFolder, database, databaseFolder, levels);
+}
+
+auto MembersOf(OneOf<UserCurveInfo> auto& curve)
+{
+    auto& [name, repeat, interpolation, showInTrend, hideWithChannel, scalingChannel, color, displayColor,
+           timeReference, tables] = curve;
+    return std::tie(name, repeat, interpolation, showInTrend, hideWithChannel, scalingChannel, color, displayColor,
+                    timeReference, tables);
+}
+
+auto MembersOf(OneOf<TripLineInfo> auto& line)
+{
+    auto& [active, reference, value, color, splitScreen, displayColor] = line;
+    return std::tie(active, reference, value, color, splitScreen, displayColor);
+}
+
+auto MembersOf(OneOf<TriggerInfo> auto& trigger)
+{
+    auto& [comparison, channelNumber, threshold, kind, fired] = trigger;
+    return std::tie(comparison, channelNumber, threshold, kind, fired);
+}
+
+auto MembersOf(OneOf<DataFormat> auto& format)
+{
+    auto& [indexType, indexMode, saveMode, blockCrc] = format;
+    return std::tie(indexType, indexMode, saveMode, blockCrc);
+}
+
+auto MembersOf(OneOf<GroupManagerSettings, TagManagement> auto& settings)
+{
+    auto& [first, second, third] = settings;
+    return std::tie(first, second, third);
+}
+
+auto MembersOf(OneOf<TriggerDevice, MeasurementStarts> auto& settings)
+{
+    auto& [first, second] = settings;
+    return std::tie(first, second);
+}
+
+template <class T>
+concept Record = requires(T& record)
+{
+    MembersOf(record);
+};
+
+/// No configuration changes them.
+template <class T>
+concept OnlyOfDocument = OneOf<T, ImportInfo, HomeProject, BatchRestoreInfo, ReferenceFile>;
+
+/// What only a configuration changes, the sample rate, which is saved as the window shows it, and what has a function
+/// of its own.
+template <class T>
+concept Apart =
+    OneOf<T, AutomationSettings, ScanInterval, AlarmSettings, std::vector<DAFInfo>, ZeroMeasurementSettings,
+          std::vector<ResourceAnalysisInfo>, std::vector<RAReportInfo>, std::optional<ChannelGroup>, ScreenDesign>;
+
+/// Takes what has changed in the document, unless the configuration has changed it, too.
 class Follower {
 public:
-    Follower(ProjectSettings& edited, const ProjectSettings& before, const ProjectSettings& now)
-        : m_edited(edited), m_before(before), m_now(now)
+    template <class T>
+    static bool AreEqual(const T& a, const T& b)
     {
+        return a == b;
     }
 
-    void FollowAll()
+    template <Record T>
+    static bool AreEqual(const T& a, const T& b)
     {
-        FollowBands();
-        FollowZeroMeasurement();
-        FollowDescription();
-        Follow(&ProjectSettings::onlineLayout);
-        Follow(&ProjectSettings::offlineLayout);
-        Follow(&ProjectSettings::presetTimes);
-        Follow(&ProjectSettings::userColors);
-        Follow(&ProjectSettings::reduction);
-        Follow(&ProjectSettings::timeSync);
-        Follow(&ProjectSettings::secondCopy);
-        Follow(m_edited.electronicRecords.destinationFolder, m_before.electronicRecords.destinationFolder,
-               m_now.electronicRecords.destinationFolder);
-        m_edited.referenceFile = m_now.referenceFile;
-        FollowEntries(&ProjectSettings::tripLines, &TripLineInfo::active, &TripLineInfo::value);
-        FollowEntries(&ProjectSettings::userCurves, &UserCurveInfo::showInTrend, &UserCurveInfo::tables);
+        return [&]<std::size_t... I>(std::index_sequence<I...>, const auto& x, const auto& y)
+        {
+            return (AreEqual(std::get<I>(x), std::get<I>(y)) && ...);
+        }
+        (MemberIndexes<T>(), MembersOf(a), MembersOf(b));
     }
 
-private:
+    static bool AreEqual(const std::array<AlarmLevelSettings, AlarmLevelCount>& a,
+                         const std::array<AlarmLevelSettings, AlarmLevelCount>& b)
+    {
+        return std::ranges::equal(a, b, [](const auto& x, const auto& y) { return AreEqual(x, y); });
+    }
+
+    static bool AreEqual(const AlarmLevelFlags& a, const AlarmLevelFlags& b) { return a.Load() == b.Load(); }
+
     template <class T>
     static void Follow(T& edited, const T& before, const T& now)
     {
-        if (edited == before)
+        if constexpr (OnlyOfDocument<T>)
+            edited = now;
+        else if constexpr (!Apart<T>)
+            if (now != before && edited == before)
+                edited = now;
+    }
+
+    template <Record T>
+    static void Follow(T& edited, const T& before, const T& now)
+    {
+        [&]<std::size_t... I>(std::index_sequence<I...>, auto own, const auto& former, const auto& present)
+        {
+            (Follow(std::get<I>(own), std::get<I>(former), std::get<I>(present)), ...);
+        }
+        (MemberIndexes<T>(), MembersOf(edited), MembersOf(before), MembersOf(now));
+    }
+
+    template <class T, std::size_t N>
+    static void Follow(std::array<T, N>& edited, const std::array<T, N>& before, const std::array<T, N>& now)
+    {
+        FollowEntries(edited, before, now);
+    }
+
+    template <Record T>
+    static void Follow(std::vector<T>& edited, const std::vector<T>& before, const std::vector<T>& now)
+    {
+        FollowList(edited, before, now);
+    }
+
+    static void Follow(QStringList& edited, const QStringList& before, const QStringList& now)
+    {
+        FollowList(edited, before, now);
+    }
+
+    template <class Enum>
+    static void Follow(Flags<Enum>& edited, const Flags<Enum>& before, const Flags<Enum>& now)
+    {
+        const auto changed =
+            static_cast<typename Flags<Enum>::Word>((now.Raw() ^ before.Raw()) & ~(edited.Raw() ^ before.Raw()));
+        edited.Toggle(Flags<Enum>::FromRaw(changed));
+    }
+
+    static void Follow(AlarmLevelFlags& edited, const AlarmLevelFlags& before, const AlarmLevelFlags& now)
+    {
+        AlarmLevelFlags::Value flags = edited.Load();
+        Follow(flags, before.Load(), now.Load());
+        edited.Store(flags);
+    }
+
+private:
+    /// While all three have the same number of entries, these are taken to be the same ones.
+    static void FollowList(auto& edited, const auto& before, const auto& now)
+    {
+        if (edited.size() == before.size() && now.size() == before.size())
+            FollowEntries(edited, before, now);
+        else if (edited == before)
             edited = now;
     }
 
     template <class T>
-    void Follow(T ProjectSettings::*setting)
+    static constexpr auto MemberIndexes()
     {
-        Follow(m_edited.*setting, m_before.*setting, m_now.*setting);
+        return std::make_index_sequence<std::tuple_size_v<decltype(MembersOf(std::declval<T&>()))>>();
     }
 
-    /// What scripts change in the entries of a list, which only a configuration makes and deletes.
-    template <class Entry, class... Fields>
-    void FollowEntries(std::vector<Entry> ProjectSettings::*list, Fields Entry::*... fields)
+    static void FollowEntries(auto& edited, const auto& before, const auto& now)
     {
-        std::vector<Entry>& edited = m_edited.*list;
-        const std::vector<Entry>& before = m_before.*list;
-        const std::vector<Entry>& now = m_now.*list;
-        if (edited.size() != before.size() || now.size() != before.size())
-            return;
-        for (std::size_t place = 0; place < edited.size(); ++place)
-            (Follow(edited[place].*fields, before[place].*fields, now[place].*fields), ...);
+        auto own = edited.begin();
+        auto present = now.begin();
+        for (const auto& former : before)
+            Follow(*own++, former, *present++);
     }
-
-    /// A configuration only chooses among the bands, and the choice stays when others are made or deleted.
-    void FollowBands()
-    {
-        AlarmSettings& alarms = m_edited.alarms;
-        const auto nameOfChosen = [](const ProjectSettings& settings) {
-            const auto index = static_cast<std::size_t>(settings.alarms.dynamicAlarmFileIndex);
-            return index < settings.dynamicAlarmFiles.size() ? settings.dynamicAlarmFiles[index].name : QString();
-        };
-        const QString chosen = nameOfChosen(m_edited);
-        const bool switchesOn = alarms.useDynamicAlarmFile && !m_before.alarms.useDynamicAlarmFile;
-        const bool isChoice = switchesOn || chosen != nameOfChosen(m_before);
-        const auto found = std::ranges::find(m_now.dynamicAlarmFiles, chosen, &DAFInfo::name);
-        const bool isGone = found == m_now.dynamicAlarmFiles.end();
-
-        m_edited.dynamicAlarmFiles = m_now.dynamicAlarmFiles;
-        Follow(alarms.useDynamicAlarmFile, m_before.alarms.useDynamicAlarmFile, m_now.alarms.useDynamicAlarmFile);
-        // No other band is switched on in its place.
-        if (isChoice && isGone)
-            alarms.useDynamicAlarmFile = m_now.alarms.useDynamicAlarmFile;
-        alarms.dynamicAlarmFileIndex = isChoice && !isGone ? static_cast<int>(found - m_now.dynamicAlarmFiles.begin())
-                                                           : m_now.alarms.dynamicAlarmFileIndex;
-        if (m_now.dynamicAlarmFiles.empty())
-            alarms.useDynamicAlarmFile = false;
-    }
-
-    /// The names are all that a project file has of the records.
-    void FollowZeroMeasurement()
-    {
-        const ZeroMeasurementSettings edited = std::exchange(m_edited.zeroMeasurement, m_now.zeroMeasurement);
-        const std::vector<ZMInfo>& now = m_now.zeroMeasurement.records;
-        int chosen = edited.selected;
-        if (chosen == m_before.zeroMeasurement.selected)
-            return;
-        if (chosen >= 0 && chosen < std::ssize(edited.records) &&
-            !std::ranges::equal(edited.records, now, {}, &ZMInfo::name, &ZMInfo::name)) {
-            const auto found = std::ranges::find(now, edited.records[chosen].name, &ZMInfo::name);
-            chosen = static_cast<int>(found - now.begin());
-        }
-        if (chosen < std::ssize(now))
-            m_edited.zeroMeasurement.selected = chosen;
-    }
-
-    void FollowDescription()
-    {
-        ProjectDescription& edited = m_edited.description;
-        const ProjectDescription& before = m_before.description;
-        const ProjectDescription& now = m_now.description;
-        for (int line = 0; line < ProjectCommentCount; ++line) {
-            Follow(edited.comments[line], before.comments[line], now.comments[line]);
-            Follow(edited.commentTitles[line], before.commentTitles[line], now.commentTitles[line]);
-        }
-        Follow(edited.additionalInfo, before.additionalInfo, now.additionalInfo);
-    }
-
-    ProjectSettings& m_edited;
-    const ProjectSettings& m_before;
-    const ProjectSettings& m_now;
 };
+
+/// A configuration only chooses among the bands, and the choice stays when others are made or deleted.
+void FollowAlarmSettings(ProjectSettings& edited, const ProjectSettings& before, const ProjectSettings& now)
+{
+    AlarmSettings& alarms = edited.alarms;
+    Follower::Follow(alarms.defaultAlarmComments, before.alarms.defaultAlarmComments, now.alarms.defaultAlarmComments);
+    Follower::Follow(alarms.userAlarmLevelsText, before.alarms.userAlarmLevelsText, now.alarms.userAlarmLevelsText);
+
+    const auto nameOfChosen = [](const ProjectSettings& settings) {
+        const auto index = static_cast<std::size_t>(settings.alarms.dynamicAlarmFileIndex);
+        return index < settings.dynamicAlarmFiles.size() ? settings.dynamicAlarmFiles[index].name : QString();
+    };
+    const QString chosen = nameOfChosen(edited);
+    const bool switchesOn = alarms.useDynamicAlarmFile && !before.alarms.useDynamicAlarmFile;
+    const bool isChoice = switchesOn || chosen != nameOfChosen(before);
+    const auto found = std::ranges::find(now.dynamicAlarmFiles, chosen, &DAFInfo::name);
+    const bool isGone = found == now.dynamicAlarmFiles.end();
+
+    edited.dynamicAlarmFiles = now.dynamicAlarmFiles;
+    Follower::Follow(alarms.useDynamicAlarmFile, before.alarms.useDynamicAlarmFile, now.alarms.useDynamicAlarmFile);
+    // No other band is switched on in its place.
+    if (isChoice && isGone)
+        alarms.useDynamicAlarmFile = now.alarms.useDynamicAlarmFile;
+    alarms.dynamicAlarmFileIndex = isChoice && !isGone ? static_cast<int>(found - now.dynamicAlarmFiles.begin())
+                                                       : now.alarms.dynamicAlarmFileIndex;
+    if (now.dynamicAlarmFiles.empty())
+        alarms.useDynamicAlarmFile = false;
+}
+
+/// The names are all that a project file has of the records.
+void FollowZeroMeasurement(ZeroMeasurementSettings& target, const ZeroMeasurementSettings& before,
+                           const ZeroMeasurementSettings& now)
+{
+    const ZeroMeasurementSettings edited = std::exchange(target, now);
+    int chosen = edited.selected;
+    if (chosen == before.selected)
+        return;
+    if (chosen >= 0 && chosen < std::ssize(edited.records) &&
+        !std::ranges::equal(edited.records, now.records, {}, &ZMInfo::name, &ZMInfo::name)) {
+        const auto found = std::ranges::find(now.records, edited.records[chosen].name, &ZMInfo::name);
+        chosen = static_cast<int>(found - now.records.begin());
+    }
+    if (chosen < std::ssize(now.records))
+        target.selected = chosen;
+}
 
 /// Only other windows change them.
 void FollowAnalyses(CProject& edited, const CProject& document)
@@ -140,35 +291,150 @@ bool AreEqual(const ChannelGroup& a, const ChannelGroup& b)
     return a.name == b.name && a.members == b.members && std::ranges::equal(a.children, b.children, AreEqual);
 }
 
-/// Scripts may have changed them. Those that the user has edited here win.
-void FollowGroups(const ConfigSession& session)
+/// Those of the project, unless the configuration has groups of its own.
+void FollowGroups(CProject& edited, const CProject& project, const std::optional<ChannelGroup>& before,
+                  const std::optional<ChannelRenumbering>& renumbering)
 {
-    CProject& edited = *session.editProject;
-    const CProject& document = *session.document;
-    const std::optional<ChannelGroup>& before = session.followed.groups;
-    const std::optional<ChannelGroup>& now = document.settings.groups;
-    if (!now || (before && AreEqual(*before, *now)) || edited.edit.changeMarks.Has(ChangeMark::GroupManager))
+    const auto areEqual = [](const std::optional<ChannelGroup>& a, const std::optional<ChannelGroup>& b) {
+        return a && b ? AreEqual(*a, *b) : a.has_value() == b.has_value();
+    };
+    const auto give = [&](const std::optional<ChannelGroup>& groups) {
+        edited.settings.groups = groups;
+        if (renumbering)
+            ShiftGroupMembers(edited, project.channels.Count(), *renumbering);
+    };
+    const std::optional<ChannelGroup>& now = project.settings.groups;
+    if (!now || areEqual(before, now) || edited.edit.changeMarks.Has(ChangeMark::GroupManager))
         return;
-    edited.settings.groups = now;
-    if (const auto renumbering = FollowChannels(ChannelIds(document), edited))
-        ShiftGroupMembers(edited, document.channels.Count(), *renumbering);
+    const std::optional<ChannelGroup> own = edited.settings.groups;
+    give(before);
+    if (areEqual(edited.settings.groups, own))
+        give(now);
+    else
+        edited.settings.groups = own;
+}
+
+/// With other channel numbers, what names channels would seem to be edited.
+void FollowSettings(ProjectSettings& edited, const ProjectSettings& before, const ProjectSettings& now,
+                    const std::optional<ChannelRenumbering>& renumbering)
+{
+    if (renumbering) {
+        ProjectSettings formerRenumbered = before;
+        ProjectSettings renumbered = now;
+        RenumberChannels(formerRenumbered, *renumbering);
+        RenumberChannels(renumbered, *renumbering);
+        return FollowSettings(edited, formerRenumbered, renumbered, std::nullopt);
+    }
+    Follower::Follow(edited, before, now);
+    FollowAlarmSettings(edited, before, now);
+    FollowZeroMeasurement(edited.zeroMeasurement, before.zeroMeasurement, now.zeroMeasurement);
+}
+
+void RenumberReferences(ChannelSettings& settings, const ChannelRenumbering& renumber)
+{
+    for (AlarmLevelSettings& level : settings.levels)
+        RenumberLevelReferences(level, renumber);
+    settings.formula = RewriteChannelReferences(settings.formula, renumber);
+}
+
+/// Returns whether the channel has another formula now.
+bool FollowChannel(Channel& edited, ChannelSettings before, ChannelSettings now, const CProject& configuration,
+                   const std::optional<ChannelRenumbering>& renumbering)
+{
+    if (renumbering) {
+        RenumberReferences(before, *renumbering);
+        RenumberReferences(now, *renumbering);
+    }
+    const auto math = [&] {
+        return std::pair(edited.settings.formula, edited.settings.options.Has(ChannelOption::MathOn));
+    };
+    const auto formerMath = math();
+    Follower::Follow(edited.settings, before, now);
+    for (int level = 0; level < AlarmLevelCount; ++level)
+        UpdateLevelActionFlags(edited, configuration, level);
+    return math() != formerMath;
+}
+
+/// Scripts add channels at the end. Returns whether there are any.
+bool AppendNewChannels(CProject& configuration, const CProject& project, std::vector<ChannelSettings>& known)
+{
+    const int oldCount = configuration.channels.Count();
+    for (auto place = static_cast<int>(known.size()); place < project.channels.Count(); ++place) {
+        Channel added;
+        added.settings = project.channels[place].settings;
+        known.push_back(added.settings);
+        configuration.channels.Append(std::move(added));
+    }
+    if (configuration.channels.Count() == oldCount)
+        return false;
+    ShiftGroupMembers(configuration, oldCount, [](int number) { return number; });
+    return true;
+}
+
+ConfigurationChanges FollowEachChannel(CProject& configuration, const CProject& project,
+                                       std::vector<ChannelSettings>& before)
+{
+    const ChannelList& channels = project.channels;
+    const auto idOf = [](const Channel& channel) { return channel.settings.uniqueId; };
+    // Only another configuration changes their order.
+    if (!std::ranges::equal(before, channels | std::views::take(std::ssize(before)), {}, &ChannelSettings::uniqueId,
+                            idOf))
+        return {};
+    ConfigurationChanges changes;
+    const auto renumbering = FollowChannels(ChannelIds(project), configuration);
+    for (std::size_t place = 0; place < before.size(); ++place) {
+        const Channel& channel = channels[static_cast<int>(place)];
+        if (Follower::AreEqual(before[place], channel.settings))
+            continue;
+        const int number = renumbering ? (*renumbering)(channel.number) : channel.number;
+        if (Channel* edited = configuration.channels.Find(number))
+            changes.math |= FollowChannel(*edited, before[place], channel.settings, configuration, renumbering);
+        before[place] = channel.settings;
+    }
+    changes.channelList = AppendNewChannels(configuration, project, before);
+    changes.math |= changes.channelList;
+    return changes;
+}
+
+bool AreEqual(const ProjectVariableInfo& a, const ProjectVariableInfo& b)
+{
+    return a.name.compare(b.name, Qt::CaseInsensitive) == 0 && a.flags == b.flags && a.value == b.value;
+}
+
+/// Saving takes over what the configuration has set, and not what it had from the start.
+void FollowVariables(CProject& configuration, const std::vector<ProjectVariableInfo>& before)
+{
+    const std::scoped_lock lock(configuration.variables.lock);
+    for (ProjectVariableInfo& variable : configuration.variables.list) {
+        if (std::ranges::any_of(before, [&](const auto& former) { return AreEqual(former, variable); }))
+            variable.flags.Clear(VariableFlag::TakenOver);
+    }
 }
 
 } // namespace
 
-void FollowSettings(ProjectSettings& edited, const ProjectSettings& before, const ProjectSettings& now)
+ConfigurationState NoteConfiguration(const CProject& project)
 {
-    Follower(edited, before, now).FollowAll();
+    ConfigurationState state{.settings = project.settings};
+    if (project.channels.Count() < ManyChannels) {
+        for (const Channel& channel : project.channels)
+            state.channels.push_back(channel.settings);
+    }
+    const std::scoped_lock lock(project.variables.lock);
+    state.variables = project.variables.list;
+    return state;
 }
 
-void FollowDocument(ConfigSession& session)
+ConfigurationChanges FollowProject(CProject& configuration, const CProject& project, ConfigurationState& before)
 {
-    if (!session.editingCopy)
-        return;
-    const ProjectSettings& now = session.document->settings;
-    FollowSettings(session.editProject->settings, session.followed, now);
-    session.editProject->settings.screens = ScreensOnChannelsOf(*session.editProject, *session.document);
-    FollowAnalyses(*session.editProject, *session.document);
-    FollowGroups(session);
-    session.followed = now;
+    const ConfigurationChanges changes =
+        before.channels.empty() ? ConfigurationChanges() : FollowEachChannel(configuration, project, before.channels);
+    const auto renumbering = FollowChannels(ChannelIds(project), configuration);
+    FollowSettings(configuration.settings, before.settings, project.settings, renumbering);
+    configuration.settings.screens = ScreensOnChannelsOf(configuration, project);
+    FollowAnalyses(configuration, project);
+    FollowGroups(configuration, project, before.settings.groups, renumbering);
+    FollowVariables(configuration, before.variables);
+    before.settings = project.settings;
+    return changes;
 }

@@ -1,11 +1,22 @@
 #pragma once
 
-struct ConfigSession;
-struct ProjectSettings;
+#include "engine/project/model/project.h"
 
-/// Brings into the working copy what other windows, scripts and remote programs have changed in the document since it
-/// was made. Where the user has edited the same setting, the user's choice holds.
-void FollowDocument(ConfigSession& session);
+/// The configuration of a project at some time.
+struct ConfigurationState {
+    ProjectSettings settings;
+    std::vector<ChannelSettings> channels; ///< none when they are many: another copy would take long
+    std::vector<ProjectVariableInfo> variables;
+};
 
-/// The same for the settings of a configuration that was made when the project had those of `before`.
-void FollowSettings(ProjectSettings& edited, const ProjectSettings& before, const ProjectSettings& now);
+ConfigurationState NoteConfiguration(const CProject& project);
+
+struct ConfigurationChanges {
+    bool math = false; ///< formulas are to be compiled again
+    bool channelList = false;
+};
+
+/// Brings into a configuration what windows, scripts, remote programs and the measurement have changed in its project
+/// since both had `before`, which then is what they have now. Where the configuration has another value, too, that one
+/// holds. GUI thread.
+ConfigurationChanges FollowProject(CProject& configuration, const CProject& project, ConfigurationState& before);

@@ -169,6 +169,14 @@ void TakeScanDevices(CProject& project, const CProject& source)
 {
     std::vector<ScanDeviceEntry> entries = source.scanDevices;
     for (ScanDeviceEntry& entry : entries) {
+        // The project may have checked the device since the configuration was made.
+        const auto own = std::ranges::find_if(project.scanDevices, [&](const ScanDeviceEntry& each) {
+            return each.deviceType == entry.deviceType && each.specifier == entry.specifier;
+        });
+        if (own != project.scanDevices.end()) {
+            entry.identification = own->identification;
+            entry.serialNumber = own->serialNumber;
+        }
         const int slot = project.IsMeasuring() ? GetScanDeviceSlot(project, entry.deviceIndex) : -1;
         entry.thermalRecorder = slot < 0 ? 0 : project.scanDevices[slot].thermalRecorder;
         if (slot >= 0)

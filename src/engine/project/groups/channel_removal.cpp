@@ -256,6 +256,11 @@ void RenumberLevelReferences(AlarmLevelSettings& level, const ChannelRenumbering
     ShiftLevelChannelReferences(level, renumber);
 }
 
+void RenumberChannels(ProjectSettings& settings, const ChannelRenumbering& renumber)
+{
+    RenumberSettings(settings, renumber);
+}
+
 void RemoveUserCurveReferences(CProject& project, int number)
 {
     const ChannelRenumbering renumber = ShiftFrom(number, -1);

@@ -13,6 +13,7 @@
 // and throws `WorkCancelled`. GUI thread.
 
 class CProject;
+struct ProjectSettings;
 
 /// Inserts what `make` gives for each index below `count` before that position, or appends it. False when a formula
 /// would become too long: it keeps the former channel numbers.
@@ -33,6 +34,9 @@ void ShiftGroupMembers(CProject& project, int oldCount, const ChannelRenumbering
 
 /// The channels that the level's limit, delay and event control name.
 void RenumberLevelReferences(AlarmLevelSettings& level, const ChannelRenumbering& renumber);
+
+/// The triggers, trip lines, user curves, formula placeholders and printouts that name channels.
+void RenumberChannels(ProjectSettings& settings, const ChannelRenumbering& renumber);
 
 /// After the user curve of that number was deleted: formulas, limits and delays follow the later ones, and call the
 /// deleted one U0, which no check lets pass.
