@@ -52,6 +52,8 @@ TEST(ScriptJourney, ScriptsReachTheOpenWindows)
     EXPECT_EQ(session.Channels()[1].settings.tag, "New");
     EXPECT_EQ(session.Channels()[10].settings.formula, "X3");
     EXPECT_EQ(session.MarkedChannels().size(), 2u);
+    ScriptAnswer("SetSampleRate 5, 0");
+    EXPECT_EQ(TextOf(*view, ConfigView::IdSampleRate), "5.000") << "what it shows will be saved";
     const QString add = "SetReturnString PCAddChannels(2, " + QString::number(static_cast<int>(DeviceType::MATH)) +
                         ", 1, \"\", 0) & GetProjectChannelCount";
     EXPECT_EQ(ScriptAnswer(add), "012");

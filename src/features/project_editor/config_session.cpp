@@ -363,6 +363,16 @@ QString FormatSampleRate(double value)
     return Format(value >= SmallestFixed ? "%.3f" : "%g", value);
 }
 
+void ShowSampleRate(ConfigSession& session, const ScanInterval& former, const ScanInterval& now)
+{
+    ScanChoices& scan = session.scan;
+    if (scan.sampleRate != FormatSampleRate(former.value) || scan.unit != former.unit)
+        return;
+    session.editProject->settings.interval = now;
+    scan.sampleRate = FormatSampleRate(now.value);
+    scan.unit = now.unit;
+}
+
 void UpdateImageExports(ConfigSession& session)
 {
     std::vector<DeviceId> cameras;

@@ -105,6 +105,8 @@ void CloseConfigSession(ConfigSession& session);
 std::vector<DeviceInterfaceData> ParseDeviceDescriptions(QByteArrayView reply);
 /// As the sample rate is first shown.
 QString FormatSampleRate(double value);
+/// Shows another rate than `former`, unless the user has entered one. What is shown will be saved.
+void ShowSampleRate(ConfigSession& session, const ScanInterval& former, const ScanInterval& now);
 /// Gives `imageExports` one record for each thermal camera that the channels use.
 void UpdateImageExports(ConfigSession& session);
 /// Gives a channel the same mark, and with it all above it up to the nearest that has that mark already.

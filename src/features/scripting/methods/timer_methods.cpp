@@ -7,7 +7,9 @@
 #include "engine/project/model/project_locks.h"
 #include "engine/project/runtime/runtime_support.h"
 #include "engine/project/scan/time_base.h"
+#include "features/project_editor/config_session.h"
 #include "features/scripting/script_state.h"
+#include "features/scripting/script_windows.h"
 
 #include <cmath>
 
@@ -26,6 +28,7 @@ int SetSampleRate(CProject& project, float seconds, int)
 {
     if (seconds < 0 || !std::isfinite(seconds))
         return 0;
+    const ScanInterval former = project.settings.interval;
     {
         const ConfigurationLock lock(project);
         // As the script wrote it: 0.1, and not the float that is nearest to that.
@@ -35,6 +38,8 @@ int SetSampleRate(CProject& project, float seconds, int)
     }
     if (project.IsMeasuring())
         Connected<MeasurementControl>().ComputeDeviceSampleRate(project);
+    Connected<ScriptWindows>().EditConfiguration(
+        project, [&](ConfigSession& session) { ShowSampleRate(session, former, project.settings.interval); });
     return 0;
 }
 

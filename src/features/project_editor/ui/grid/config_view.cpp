@@ -114,7 +114,19 @@ bool ConfigView::Edit(const std::function<void(ConfigSession&)>& change)
         return false;
     m_grid->RefreshGrid();
     UpdateButtons();
+    UpdateSampleRate();
     return true;
+}
+
+/// Scripts change it.
+void ConfigView::UpdateSampleRate()
+{
+    const ScanChoices scan = m_session->scan;
+    const QSignalBlocker rateBlocker(m_sampleRate);
+    const QSignalBlocker unitBlocker(m_timeUnit);
+    if (m_sampleRate->text() != scan.sampleRate)
+        m_sampleRate->setText(scan.sampleRate);
+    m_timeUnit->setCurrentIndex(std::max(IndexIn(Units, scan.unit), 0));
 }
 
 bool ConfigView::OnCloseQuery(bool byProgram)
@@ -140,10 +152,12 @@ QHBoxLayout* ConfigView::MakeTopBand()
         m_session->SetModified();
     });
     band->addWidget(m_sampleRate);
-    AddList(*band, IdTimeUnit, {"S", "M", "H"}, std::max(IndexIn(Units, scan.unit), 0), [this, &scan](int index) {
-        scan.unit = Units.at(index);
-        m_session->SetModified();
-    })->setEnabled(editable);
+    m_timeUnit =
+        AddList(*band, IdTimeUnit, {"S", "M", "H"}, std::max(IndexIn(Units, scan.unit), 0), [this, &scan](int index) {
+            scan.unit = Units.at(index);
+            m_session->SetModified();
+        });
+    m_timeUnit->setEnabled(editable);
 
     if (Settings()->projects.showSaveMode) {
         const CProject& document = *m_session->document;

@@ -8,6 +8,7 @@
 class ChannelGrid;
 class QHBoxLayout;
 class XButton;
+class XComboBox;
 class XEdit;
 
 /// The configuration of one project: the scan settings, the channel grid and the buttons below it. GUI thread.
@@ -47,6 +48,7 @@ private:
     QHBoxLayout* MakeButtonBand();
     XButton* AddButton(QHBoxLayout& band, int id, const QString& caption, std::function<void()> onClick);
     void UpdateButtons();
+    void UpdateSampleRate();
     void ConnectGrid();
     void HandleCommands();
 
@@ -58,6 +60,7 @@ private:
     std::shared_ptr<ConfigSession> m_session;
     ChannelGrid* m_grid;
     XEdit* m_sampleRate = nullptr;
+    XComboBox* m_timeUnit = nullptr;
     ChannelSearch m_search;
     bool m_saving = false;
 };
