@@ -134,7 +134,7 @@ TimeValue NextDeviceWork(TimeValue clock)
     return next;
 }
 
-void DeviceUpkeep::FollowClockJump(double jump)
+void DeviceUpkeep::FollowClockJump(double jump, TimeValue clock)
 {
     m_lastExternalCheck = 0;
     m_lastClockCheck = 0;
@@ -145,8 +145,9 @@ void DeviceUpkeep::FollowClockJump(double jump)
         for (double* time : {&device.autoRunLastPoll, &device.lastRecoveryTime, &device.recoveryDelayStart})
             Shift(*time, jump);
         if (device.inUse && device.pollStart) {
-            Shift(device.callStart, jump);
-            Shift(device.requestTime, jump);
+            // The call may have begun after the clock was set.
+            device.callStart = std::min(device.callStart + jump, clock);
+            device.requestTime = std::min(device.requestTime + jump, clock);
         }
     }
 }

@@ -19,7 +19,7 @@ TimeValue NextDeviceWork(TimeValue clock);
 class DeviceUpkeep {
 public:
     /// Moves the times by which devices are served along with the clock, and has their own clocks set again.
-    void FollowClockJump(double jump);
+    void FollowClockJump(double jump, TimeValue clock);
     /// Twice a second, has the inputs read that start and stop the projects.
     void CheckExternalControl(const RunningProjectList& projects, TimeValue clock);
     /// Takes every device with waiting outputs one step further in writing them.

@@ -21,8 +21,10 @@
 namespace {
 
 constexpr int TimerTraceCategory = -9999;
-/// A longer step ahead is no delay to catch up with: the clock was set.
+/// A longer step ahead is no delay to catch up with.
 constexpr double LongestDelaySeconds = 600;
+/// By how much a clock that is set differs at least from the precise one, which is read at another moment.
+constexpr double ShortestJumpSeconds = 1;
 
 /// Seconds by which the clock is ahead of UTC, which is known in whole seconds only.
 double ZoneOffset(TimeValue clock)
@@ -38,6 +40,7 @@ void MeasurementLoop::RunPass()
     ZEL& engine = TheEngine();
     MarkStep(PassStep::Clock);
     const TimeValue clock = GetLocalTimeSeconds();
+    const double precise = GetPerformanceSeconds();
     engine.PublishClock(clock);
     m_nextPass = clock;
     TraceClock(clock);
@@ -47,7 +50,7 @@ void MeasurementLoop::RunPass()
     const auto snapshot = engine.RunningProjects();
     const RunningProjectList& projects = *snapshot;
 
-    DetectClockJump(projects, clock);
+    DetectClockJump(projects, clock, precise);
     m_poller.BeginPass();
     m_upkeep.CheckExternalControl(projects, clock);
     MarkStep(PassStep::Outputs);
@@ -106,21 +109,22 @@ void MeasurementLoop::TraceClock(TimeValue clock)
         TraceCategory(TimerTraceCategory, FormatDateTime(clock), "ZELTimer");
 }
 
-void MeasurementLoop::DetectClockJump(const RunningProjectList& projects, TimeValue clock)
+void MeasurementLoop::DetectClockJump(const RunningProjectList& projects, TimeValue clock, double precise)
 {
     const TimeValue previous = std::exchange(m_previousClock, clock);
-    const double precise = GetPerformanceSeconds();
     const double elapsed = precise - std::exchange(m_previousPass, precise);
     const double zone = ZoneOffset(clock);
     const double zoneChange = zone - std::exchange(m_previousZone, zone);
     const double step = clock - previous;
-    if (previous == 0 || (step >= 0 && step <= LongestDelaySeconds))
-        return;
     // The rest before this pass is no part of the jump, or all schedules would be late by it.
     constexpr double ClockStepsPerSecond = 1000;
     const double set = std::round((step - elapsed) * ClockStepsPerSecond) / ClockStepsPerSecond;
-    const ClockJump jump{elapsed > LongestDelaySeconds ? step : set, set, set - zoneChange};
-    m_upkeep.FollowClockJump(jump.schedule);
+    const bool isLong = step < 0 || step > LongestDelaySeconds;
+    if (previous == 0 || (!isLong && set < ShortestJumpSeconds))
+        return;
+    // To a reader of the recording, a short step ahead is a delay: formulas must not differ from what it computes.
+    const ClockJump jump{elapsed > LongestDelaySeconds ? step : set, isLong ? set : 0, set - zoneChange};
+    m_upkeep.FollowClockJump(jump.schedule, clock);
     for (const auto& project : projects)
         m_pendingJumps[project] += jump;
 }

@@ -20,7 +20,7 @@ public:
 
 private:
     void TraceClock(TimeValue clock);
-    void DetectClockJump(const RunningProjectList& projects, TimeValue clock);
+    void DetectClockJump(const RunningProjectList& projects, TimeValue clock, double precise);
     TimeValue FindNextWork(const RunningProjectList& projects, TimeValue clock) const;
     void ScheduleProjects(const RunningProjectList& projects, TimeValue clock);
 

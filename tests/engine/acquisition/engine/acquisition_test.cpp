@@ -264,7 +264,7 @@ TEST_F(Acquisition, AClockJumpNeitherPostponesNorCutsAnAlarmDelay)
     SetTestAlarm(project->channels[0], 0, ALARM_TYPE_H, "5").delayText = "4";
     const AlarmLevelState& alarm = project->channels[0].run.levels[0];
     Start();
-    for (const double jump : {-3600, 3600}) {
+    for (const double jump : {-3600, 3600, 3}) {
         Scan({0, 6, 6});
         engine.clock.Set(GetLocalTimeSeconds() + jump);
         engine.Pass();
@@ -272,6 +272,34 @@ TEST_F(Acquisition, AClockJumpNeitherPostponesNorCutsAnAlarmDelay)
         EXPECT_FALSE(alarm.active) << jump;
         Scan({6});
         EXPECT_TRUE(alarm.active) << jump;
+    }
+}
+
+TEST_F(Acquisition, AClockThatIsCorrectedAheadLeavesNoMissingScansAndEndsNoAlarm)
+{
+    SetTestAlarm(project->channels[0], 0, ALARM_TYPE_H, "5");
+    const AlarmLevelState& alarm = project->channels[0].run.levels[0];
+    Start();
+    Scan({6, 6});
+    const int alarmId = alarm.alarmId;
+    engine.clock.Set(GetLocalTimeSeconds() + 5);
+    Scan({6, 6});
+    EXPECT_EQ(alarm.alarmId, alarmId);
+    const auto blocks = StopAndDecode();
+    EXPECT_THAT(TimesOf(blocks), ElementsAre(0, 1, 2, 8, 9));
+    EXPECT_THAT(StatusesOf(blocks), Each(0));
+}
+
+TEST_F(Acquisition, ACorrectedClockEndsNoPollBeforeItsTime)
+{
+    Start();
+    meter.SetPoll(ScriptedPoll::Hang);
+    engine.Run(1.5);
+    for (const double jump : {-3600, 3600, 100}) {
+        const double waited = GetLocalTimeSeconds() - meter.Record().callStart;
+        engine.clock.Set(GetLocalTimeSeconds() + jump);
+        engine.Pass();
+        EXPECT_NEAR(GetLocalTimeSeconds() - meter.Record().callStart, waited, 0.1) << jump;
     }
 }
 
@@ -302,7 +330,7 @@ TEST_F(Acquisition, FormulasGoOnOverAClockJump)
 TEST_F(Acquisition, TheDurationOfAMeasurementDependsOnNoClockThatIsSet)
 {
     project->settings.autoStopDuration = {.enabled = true, .minutes = 1};
-    for (const double jump : {-1e7, 1e7}) {
+    for (const double jump : {-1e7, 1e7, 50.0}) {
         Start();
         engine.Run(30);
         engine.clock.Set(GetLocalTimeSeconds() + jump);
