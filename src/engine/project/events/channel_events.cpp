@@ -143,7 +143,7 @@ ChannelEventsRead ReadChannelEvents(CProject& project)
 bool ReloadChannelEvents(CProject& project)
 {
     const TimeValue fileTime = GetFileTimeValue(GetChannelEventFileName(project));
-    if (fileTime == 0 || fileTime <= project.events.channelEventFileTime)
+    if (fileTime == 0 || fileTime == project.events.channelEventFileTime)
         return false;
     ReadChannelEvents(project);
     project.events.channelEventFileTime = fileTime;

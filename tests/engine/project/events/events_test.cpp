@@ -108,9 +108,13 @@ TEST(ChannelEvents, SurviveTheirFile)
     ASSERT_TRUE(SaveChannelEvents(*project));
     ClearChannelEvents(*project);
     EXPECT_FALSE(ReloadChannelEvents(*project));
-    project->events.channelEventFileTime -= 1;
-    EXPECT_TRUE(ReloadChannelEvents(*project));
-    EXPECT_EQ(CopyChannelEvents(*project), copy);
+    // Another instance has written it, perhaps after the clock was set back.
+    for (const int later : {1, -3600}) {
+        ClearChannelEvents(*project);
+        project->events.channelEventFileTime -= later;
+        EXPECT_TRUE(ReloadChannelEvents(*project)) << later;
+        EXPECT_EQ(CopyChannelEvents(*project), copy);
+    }
 
     ClearChannelEvents(*project);
     EXPECT_TRUE(SaveChannelEvents(*project));
