@@ -394,7 +394,9 @@ UpnValue TotalizerInfo::Step(UpnValue value, std::optional<double> counterMaximu
 {
     if (time != lastStepTime) {
         lastStepTime = time;
-        if (const TimeValue start = TotalizerPeriodStart(*this, time); start != periodStart) {
+        // A clock that is corrected by seconds comes to the new period again.
+        if (const TimeValue start = TotalizerPeriodStart(*this, time);
+            start > periodStart || periodStart - time > SecondsPerMinute) {
             periodStart = start;
             sum = 0;
         }

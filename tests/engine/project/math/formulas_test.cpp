@@ -1,4 +1,5 @@
 #include "engine/project/math/formula_evaluator.h"
+#include "engine/project/math/formula_values.h"
 #include "engine/project/math/math_preparation.h"
 #include "engine/project/model/tables/formula_tables.h"
 #include "engine/project/queues/command_queue.h"
@@ -251,6 +252,16 @@ TEST_F(Formulas, Totalizers)
     EXPECT_EQ(start(7, 'D'), MakeTimeValue({.day = 15, .month = 5, .year = 2024}));
     EXPECT_EQ(start(3, 'M'), MakeTimeValue({.day = 1, .month = 4, .year = 2024}));
     EXPECT_EQ(start(10, 'Y'), MakeTimeValue({.day = 1, .month = 1, .year = 2020}));
+}
+
+TEST(Totalizer, AClockThatIsCorrectedAtMidnightClearsNoFinishedSum)
+{
+    const TimeValue midnight = MakeTimeValue({.day = 2, .month = 5, .year = 2024});
+    TotalizerInfo day;
+    Series sums;
+    for (const int second : {-2, -1, 0, -2, -1, 0, 1, -3600})
+        sums.push_back(day.Step(ValidValue(1), {}, midnight + second).value);
+    EXPECT_EQ(sums, (Series{1, 2, 1, 2, 3, 4, 5, 1}));
 }
 
 TEST_F(Formulas, FunctionsAndPolynomials)

@@ -161,9 +161,12 @@ void AddRecordedScans(CProject& project, std::vector<TotalizerInfo>& totalizers,
         }
     }
     for (TotalizerInfo& totalizer : summed) {
+        // As at a scan, the clock may come to the new period again.
         if (const TimeValue start = TotalizerPeriodStart(totalizer, now);
-            std::exchange(totalizer.periodStart, start) != start)
+            start > totalizer.periodStart || totalizer.periodStart - now > SecondsPerMinute) {
+            totalizer.periodStart = start;
             totalizer.sum = 0;
+        }
     }
     totalizers = std::move(summed);
 }
