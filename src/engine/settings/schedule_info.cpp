@@ -59,6 +59,22 @@ bool Fires(const ScheduleEntry& entry, TimeValue now, const TimeFields& fields, 
     }
 }
 
+double PeriodSeconds(ScheduleKind kind)
+{
+    constexpr int DaysPerLongMonth = 31;
+    switch (kind) {
+    case ScheduleKind::Hourly:
+        return SecondsPerHour;
+    case ScheduleKind::Daily:
+        return SecondsPerDay;
+    case ScheduleKind::Weekly:
+        return DaysPerWeek * SecondsPerDay;
+    case ScheduleKind::Monthly:
+        return DaysPerLongMonth * SecondsPerDay;
+    }
+    return 0;
+}
+
 QString KindName(ScheduleKind kind)
 {
     switch (kind) {
@@ -145,6 +161,9 @@ int ScheduleInfo::IsDue(TimeValue now, const TimeFields& nowFields)
     const int trigger = FireFirstDueTrigger(*this, now, nowFields);
     if (trigger != NotDue) {
         previousRun = lastRun;
+        // After the clock was set back, nothing would lie between the two runs.
+        if (trigger != IntervalDue && previousRun > now && !IsJustAhead(previousRun, now))
+            previousRun = now - PeriodSeconds(entries[trigger - 1].kind);
         lastRun = now;
     }
     return trigger;

@@ -91,9 +91,12 @@ TEST(Schedule, AClockSetBackByDaysSilencesNoPoint)
 {
     ScheduleInfo schedule;
     schedule.entries[0] = {true, ScheduleKind::Daily, 0, 8, 30, {}, 0};
-    schedule.Reset(At(2, 5, 8, 0));
-    for (const int day : {5, 6, 1, 2})
-        EXPECT_EQ(schedule.IsDue(At(2, day, 8, 30)), 1) << day;
+    schedule.Reset(At(2, 4, 8, 30));
+    for (const int day : {5, 6, 1, 2}) {
+        const TimeValue now = At(2, day, 8, 30);
+        EXPECT_EQ(schedule.IsDue(now), 1) << day;
+        EXPECT_EQ(schedule.previousRun, now - SecondsPerDay) << "else a printout would be empty";
+    }
 }
 
 TEST(Schedule, TriggersThatCoincideTakeTurns)
