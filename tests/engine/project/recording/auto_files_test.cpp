@@ -1,5 +1,6 @@
 #include "common/files/crc_trailer.h"
 #include "common/strings/identifiers.h"
+#include "engine/project/dataops/autofiles/auto_file_list.h"
 #include "engine/project/file/follow_up_files.h"
 #include "engine/project/model/state/recorded_data.h"
 #include "engine/project/recording/autofiles/auto_file_scan.h"
@@ -410,6 +411,14 @@ TEST_P(AutoFiles, AQuickScanSeesTheNewestFileGrow)
     Record(1005, 3);
     ASSERT_EQ(ScanAutoFiles(*project, {.mode = AutoFileScanMode::Quick}), 101);
     EXPECT_EQ(project->recorded.totalRange.last, Start + 1007);
+
+    // Where the clock was set back, the file that grows stands anywhere in the list.
+    const QString early = TestPath("Plant~00003.dat");
+    WriteTestFile(early, ReadTestFile(TestPath("Plant~00101.dat")));
+    QFile::remove(TestPath("Plant~00003.IDX"));
+    ASSERT_EQ(ScanAutoFiles(*project, {.mode = AutoFileScanMode::Quick}), 101);
+    const std::vector<AFInfo> list = CopyAutoFileList(*project);
+    EXPECT_EQ(std::ranges::find(list, "00003", &AFInfo::name)->lastTime, Start + 1007);
 }
 
 } // namespace

@@ -155,11 +155,15 @@ std::optional<std::vector<AFInfo>> UpdateNewest(CProject& project, const std::ve
     const QHash<QString, AFInfo> onDisk = ByPath(files);
     if (!std::ranges::all_of(list, [&](const AFInfo& entry) { return onDisk.contains(entry.path.toUpper()); }))
         return std::nullopt;
-    for (AFInfo& entry : std::span(list).last(EntriesOfQuickUpdate)) {
-        AFInfo file = onDisk.value(entry.path.toUpper());
+    const auto newest = list.cend() - EntriesOfQuickUpdate;
+    for (auto entry = list.begin(); entry != list.end(); ++entry) {
+        AFInfo file = onDisk.value(entry->path.toUpper());
+        // Where the clock was set back, the file that grows may stand among the old ones.
+        if (entry < newest && file.fileTime == entry->fileTime && file.fileSize == entry->fileSize)
+            continue;
         ReadTimes(project, file);
         if (file.scanCount > 0)
-            entry = file;
+            *entry = file;
     }
     return list;
 }
