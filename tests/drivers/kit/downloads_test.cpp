@@ -75,6 +75,23 @@ TEST_F(Downloads, AGapIsQueuedOnceInPiecesAndDroppedAfterItsAttempts)
     EXPECT_THAT(QueuedStarts(), ElementsAre(200));
 }
 
+TEST_F(Downloads, AClockSetBackPostponesNoGap)
+{
+    int fetched = 0;
+    driver.EnableGapDownloads({.threadName = "T", .fetch = [&](const GapFetch&) {
+                                   ++fetched;
+                                   return GapOutcome::Done;
+                               }});
+    driver.Gaps().RunPass();
+    Queue({1, 2}, 60);
+    engine.clock.Set(GetLocalTimeSeconds() - SecondsPerDay);
+    driver.Gaps().RunPass();
+    EXPECT_EQ(fetched, 0);
+    engine.clock.Advance(61);
+    driver.Gaps().RunPass();
+    EXPECT_EQ(fetched, 1);
+}
+
 TEST_F(Downloads, AGapThatTheUserRemovesDuringItsFetchStaysAway)
 {
     const auto fetch = [](const GapFetch& attempt) {

@@ -113,6 +113,8 @@ bool GapDownloader::HasGaps() const
 void GapDownloader::RunPass(const std::stop_token& stop)
 {
     const std::unique_lock lock(m_fetchMutex, PassPause);
+    if (lock)
+        FollowClock();
     const std::optional<DeviceGapInfo> gap = lock ? FindDueGap() : std::nullopt;
     if (!gap)
         return;
@@ -169,6 +171,20 @@ void GapDownloader::Stop()
 bool GapDownloader::Serves(const DeviceGapInfo& gap) const
 {
     return IsConfiguredDevice(gap.deviceIndex) && std::ranges::count(m_types, GetDevice(gap.deviceIndex).type) > 0;
+}
+
+/// A clock that is set back must not turn a delay of minutes into days, after which the memory may have lost the gap.
+void GapDownloader::FollowClock()
+{
+    const double offset = GetLocalTimeSeconds() - GetPerformanceSeconds();
+    const double step = offset - std::exchange(m_clockOffset, offset).value_or(offset);
+    if (step > -SecondsPerMinute)
+        return;
+    for (DeviceGapInfo& gap : QueuedDeviceGaps()) {
+        gap.sortTime += step;
+        if (Serves(gap))
+            UpdateDeviceGap(gap);
+    }
 }
 
 std::optional<DeviceGapInfo> GapDownloader::FindDueGap() const

@@ -71,6 +71,7 @@ public:
 
 private:
     bool Serves(const DeviceGapInfo& gap) const;
+    void FollowClock();
     std::optional<DeviceGapInfo> FindDueGap() const;
     void Requeue(DeviceGapInfo gap, GapOutcome outcome) const;
     void AwaitFetchOf(int deviceIndex) const;
@@ -80,6 +81,7 @@ private:
     const GapRules m_rules;
     std::timed_mutex m_fetchMutex;
     std::atomic<int> m_fetchingDevice = -1;
+    std::optional<double> m_clockOffset; ///< the clock less the precise seconds, as of the last pass
     std::optional<double> m_lastFetchEnd;
     std::mutex m_threadMutex;
     std::jthread m_thread;
