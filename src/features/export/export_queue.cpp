@@ -27,14 +27,10 @@ bool WaitsForTrigger(const CProject& project)
 struct ExportQueue::Entry {
     Entry(CProject& owner, const QString& file) : project(owner), use(owner), dataFile(file) {}
 
-    /// A project that scans fast always has something to save. The save thread works in order, though: once it has
-    /// come to the next file, this one is whole.
-    bool IsOnDisk() const
-    {
-        const QString next = project.files.onlineDataFile;
-        return !TheSaveManager().HasPendingSave(project, SaveKind::ProjectData) ||
-               (!dataFile.isEmpty() && next != dataFile && GetFileSize64(next) > 0 && GetFileTimeValue(next) > queued);
-    }
+    /// A project that scans fast always has something to save, but this one waits only for what was queued before it.
+    bool IsOnDisk() const { return !TheSaveManager().HasPendingSave(project, SaveKind::ProjectData, lastSave); }
+
+    bool HasWaitedLong() const { return GetPerformanceSeconds() - queued > LongestSaveWait; }
 
     /// False when there is nothing to export.
     bool Begin()
@@ -49,7 +45,8 @@ struct ExportQueue::Entry {
     const ProjectUse use;
     const MainTickUse tickUse;
     const QString dataFile;
-    const TimeValue queued = GetLocalTimeSeconds();
+    const double queued = GetPerformanceSeconds();
+    const std::uint64_t lastSave = TheSaveManager().SaveMark();
     QStringList filesToDelete;
     std::optional<TextExport> writer;
 };
@@ -85,8 +82,7 @@ bool ExportQueue::DeleteAfterExport(const QString& dataFile, const QStringList& 
 
 void ExportQueue::ServeExports()
 {
-    if (Entry* entry = FirstOf(nullptr); entry && (entry->writer || entry->IsOnDisk() ||
-                                                   std::abs(GetLocalTimeSeconds() - entry->queued) > LongestSaveWait))
+    if (Entry* entry = FirstOf(nullptr); entry && (entry->writer || entry->IsOnDisk() || entry->HasWaitedLong()))
         Work(*entry, std::chrono::steady_clock::now() + Slice);
 }
 

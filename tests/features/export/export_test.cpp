@@ -1,6 +1,7 @@
 #include "common/log/log.h"
 #include "common/strings/hex_text.h"
 #include "common/system/program_folders.h"
+#include "common/time/clock.h"
 #include "common/time/locale_settings.h"
 #include "engine/hooks/batch_files.h"
 #include "engine/hooks/stored_batch.h"
@@ -316,6 +317,22 @@ TEST_F(Export, AQueuedExportEndsBeforeItsFileIsDeletedOrItsProjectCloses)
     project->run.state.Clear(RunState::Measuring);
     EXPECT_TRUE(CloseProject(*project));
     EXPECT_EQ(AutomaticExports().size(), 3);
+}
+
+TEST_F(Export, AQueuedExportWaitsForItsScansWhateverTheClockIsSetTo)
+{
+    ExportQueue queue;
+    Prepare();
+    Record(0, 2);
+    Scan(Start + 2, {{0, 2}, {0, 2}, {0, 2}});
+    SaveData(*project, {.flush = true});
+    queue.QueueExport(*project, {});
+    clock.Set(GetLocalTimeSeconds() + 3600);
+    queue.ServeExports();
+    EXPECT_THAT(AutomaticExports(), testing::IsEmpty());
+    ASSERT_TRUE(TheSaveManager().Drain());
+    queue.ServeExports();
+    EXPECT_EQ(AutomaticExports().size(), 1);
 }
 
 TEST_F(Export, LimitViolationsNameTheHighestLevel)

@@ -34,12 +34,6 @@ constexpr double PrinterLookSeconds = 60;
 /// Keeps an alarm of the due second for the next printout.
 constexpr double RangeEndMargin = 0.01;
 
-/// By distance, or a clock set back would stop the queue until it has caught up.
-bool HavePassed(double seconds, TimeValue since, TimeValue now)
-{
-    return std::abs(now - since) > seconds;
-}
-
 TimeRange AlarmRange(const ScheduledAlarmPrint& print)
 {
     const AlarmPrintOptions& options = print.options;
@@ -217,7 +211,7 @@ void PrintJobQueue::FinishFirstJob()
 }
 
 /// Only for those queued when the job's turn came: a project that saves all the time always has more.
-bool PrintJobQueue::WaitsForSaves(const CProject& project, TimeValue now)
+bool PrintJobQueue::WaitsForSaves(const CProject& project, double now)
 {
     SaveManager& saves = TheSaveManager();
     if (!m_saveWait)
@@ -225,19 +219,18 @@ bool PrintJobQueue::WaitsForSaves(const CProject& project, TimeValue now)
     if (!saves.HasPendingSave(project, SaveKind::ProjectData, m_saveWait->mark) &&
         !saves.HasPendingSave(project, SaveKind::ProjectAlarms, m_saveWait->mark))
         return false;
-    if (!HavePassed(LongestSaveWaitSeconds, m_saveWait->since, now))
+    if (now - m_saveWait->since <= LongestSaveWaitSeconds)
         return true;
     WriteLogLine(Format("Printing for %s goes ahead without data that are not yet saved", project.files.path.Get()));
     return false;
 }
 
-void PrintJobQueue::LookForPrinters(TimeValue now)
+void PrintJobQueue::LookForPrinters(double now)
 {
     if (!m_lastLook)
         m_lastLook = now;
-    const bool due = ThePrinters().AreKnown()
-                         ? !ThePrinters().HasPrinters() && HavePassed(PrinterLookSeconds, *m_lastLook, now)
-                         : QueuedJobCount() > 0;
+    const bool due = ThePrinters().AreKnown() ? !ThePrinters().HasPrinters() && now - *m_lastLook > PrinterLookSeconds
+                                              : QueuedJobCount() > 0;
     if (!due)
         return;
     m_lastLook = now;
@@ -249,15 +242,16 @@ void PrintJobQueue::DispatchPrintQueue()
     if (m_busy)
         return;
     const QScopedValueRollback busy(m_busy, true);
-    const TimeValue now = GetLocalTimeSeconds();
+    const double now = GetPerformanceSeconds();
     LookForPrinters(now);
-    std::optional<AutoPrintInfo> job = HavePassed(m_secondsBetweenJobs, m_lastFinish, now) ? FirstJob() : std::nullopt;
+    const bool rests = m_lastFinish && now - *m_lastFinish <= m_secondsBetweenJobs;
+    std::optional<AutoPrintInfo> job = rests ? std::nullopt : FirstJob();
     if (!job || LoginDialog::WakeHiddenLogin() || (job->project && WaitsForSaves(*job->project, now)))
         return;
 
     Guarded("DispatchPrintQueue", [&] { job->print(job->printId); });
     FinishFirstJob();
-    m_lastFinish = GetLocalTimeSeconds();
+    m_lastFinish = GetPerformanceSeconds();
     job->use.reset();
     if (job->closesProject)
         RemoveProjectDocument(job->project);

@@ -59,7 +59,7 @@ private:
     /// The saves that the first job waits for, and since when.
     struct SaveWait {
         std::uint64_t mark;
-        TimeValue since;
+        double since; ///< in precise seconds, as are all times here
     };
 
     bool QueuePrintJob(CProject* project, Printer print, JobOptions options);
@@ -69,8 +69,8 @@ private:
     }
     std::optional<AutoPrintInfo> FirstJob();
     void FinishFirstJob();
-    bool WaitsForSaves(const CProject& project, TimeValue now);
-    void LookForPrinters(TimeValue now);
+    bool WaitsForSaves(const CProject& project, double now);
+    void LookForPrinters(double now);
 
     const double m_secondsBetweenJobs;
     std::mutex m_lock;
@@ -79,8 +79,8 @@ private:
 
     // GUI thread.
     bool m_busy = false;
-    TimeValue m_lastFinish = 0;
-    std::optional<TimeValue> m_lastLook;
+    std::optional<double> m_lastFinish;
+    std::optional<double> m_lastLook;
     std::optional<SaveWait> m_saveWait;
 };
 

@@ -67,18 +67,19 @@ protected:
     PrintJobQueue queue;
 };
 
-TEST_F(PrintJobs, RunInOrderMoreThanFiveSecondsApartAlsoWhenTheClockIsSetBack)
+TEST_F(PrintJobs, RunInOrderMoreThanFiveSecondsApartWhateverTheClockIsSetTo)
 {
     for (const char* printer : {"Lab", "", "Lab"})
         ASSERT_TRUE(queue.QueueTablePrintJob(&project, "@TITLE:\nT", printer));
     EXPECT_EQ(project.document.useCount, 3);
     std::vector<std::size_t> printed;
-    for (const double seconds : {0.0, 5.0, 0.1, -3600.0}) {
-        rig.clock.Set(GetLocalTimeSeconds() + seconds);
+    for (const double seconds : {0.0, 5.0, 0.1, 4.0, 2.0}) {
+        rig.clock.Advance(seconds);
+        rig.clock.Set(GetLocalTimeSeconds() + (printed.size() == 3 ? 3600 : -3600));
         queue.DispatchPrintQueue();
         printed.push_back(printers.documents.size());
     }
-    EXPECT_THAT(printed, ElementsAre(1, 1, 2, 3));
+    EXPECT_THAT(printed, ElementsAre(1, 1, 2, 2, 3));
     EXPECT_EQ(printers.documents[1].printer, "Office");
     EXPECT_EQ(project.document.useCount, 0);
 }
