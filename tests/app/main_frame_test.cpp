@@ -103,7 +103,7 @@ TEST_F(MainFrame, ClosesWindowsByWhatTheyShow)
 TEST_F(MainFrame, OpensTheConfigurationOnceAndNotWhileSomebodyElseHoldsIt)
 {
     RegisterPlainWindows({WindowKind::Configuration});
-    project.edit.configOpenTime = GetLocalTimeSeconds();
+    project.edit.configOpenTime = GetPerformanceSeconds();
     EXPECT_FALSE(Connected<MainWindow>().OpenConfigurationView(project));
     EXPECT_EQ(user.shown, QStringList{"Project is currently in use / modified by another system!"});
 

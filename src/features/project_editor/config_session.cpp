@@ -232,8 +232,8 @@ QString GetDeviceName(DeviceId device)
 bool IsConfigLocked(const CProject& document)
 {
     constexpr double LostAfterSeconds = 900;
-    const TimeValue lock = document.edit.configOpenTime;
-    return lock != 0 && std::abs(GetLocalTimeSeconds() - lock) <= LostAfterSeconds;
+    const double lock = document.edit.configOpenTime;
+    return lock != 0 && GetPerformanceSeconds() - lock <= LostAfterSeconds;
 }
 
 bool TakeConfigLock(CProject& document)
@@ -246,7 +246,7 @@ bool TakeConfigLock(CProject& document)
         return false;
     }
     if (!document.IsRemoteView())
-        document.edit.configOpenTime = GetLocalTimeSeconds();
+        document.edit.configOpenTime = GetPerformanceSeconds();
     return true;
 }
 
@@ -294,7 +294,7 @@ void KeepConfigLockAlive(ConfigSession& session)
     if (session.document->IsRemoteView())
         Connected<RemoteCommands>().ZClientUnlockProject(*session.document, ServerLock::KeepAlive);
     else
-        session.document->edit.configOpenTime = GetLocalTimeSeconds();
+        session.document->edit.configOpenTime = GetPerformanceSeconds();
 }
 
 bool QueryCloseConfigSession(ConfigSession& session, bool ask)

@@ -70,7 +70,7 @@ std::unique_ptr<ChannelEventEdit> ChannelEventEdit::Begin(CProject& project)
 ChannelEventEdit::ChannelEventEdit(CProject& project, platform::File lock)
     : m_project(project), m_lock(std::move(lock)), m_channelIds(ChannelIds(project)), m_undo(CopyChannelEvents(project))
 {
-    project.events.eventEditStart = GetLocalTimeSeconds();
+    project.events.eventEditStart = GetPerformanceSeconds();
 }
 
 ChannelEventEdit::~ChannelEventEdit()

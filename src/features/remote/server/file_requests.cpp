@@ -152,11 +152,11 @@ void OnListDirectory(ZServRequest& request)
     request.ReplyCapped(text);
 }
 
-// Reservations: each is the time at which it was made, or 0.
+// Reservations: each is the time in precise seconds at which it was made, or 0.
 
-bool HasExpired(TimeValue fileLock)
+bool HasExpired(double fileLock)
 {
-    return fileLock == 0 || std::abs(GetLocalTimeSeconds() - fileLock) > FileLockSeconds;
+    return fileLock == 0 || GetPerformanceSeconds() - fileLock > FileLockSeconds;
 }
 
 void OnLockProjectEdit(ZServRequest& request)
@@ -168,7 +168,7 @@ void OnLockProjectEdit(ZServRequest& request)
         case ServerLock::Take:
         case ServerLock::KeepAlive:
             changed = mode == ServerLock::KeepAlive || !IsConfigLocked(*project);
-            lock = changed ? GetLocalTimeSeconds() : lock;
+            lock = changed ? GetPerformanceSeconds() : lock;
             break;
         case ServerLock::Release:
             changed = std::exchange(lock, 0) != 0;
@@ -211,7 +211,7 @@ void OnLockFile(ZServRequest& request)
         return request.ReplyNumber(SharedFileInUse);
     const auto size = static_cast<std::int32_t>(GetFileSize64(file->path));
     if (size != 0 && request.header.p5 == 1)
-        file->lock = GetLocalTimeSeconds();
+        file->lock = GetPerformanceSeconds();
     request.ReplyNumber(size != 0 ? size : SharedFileMissing);
 }
 
