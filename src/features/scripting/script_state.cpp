@@ -3,7 +3,6 @@
 #include "common/connector.h"
 #include "common/time/clock.h"
 #include "engine/hooks/script_host.h"
-#include "engine/project/model/interfaces/measurement_control.h"
 #include "engine/project/model/open_projects.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/state/math_state.h"
@@ -65,7 +64,7 @@ void SetTimeCounterOffset(const CProject& project, double seconds)
 
 double GetTimeMeasurementElapsed(const TimerInfo& timer)
 {
-    const double lap = timer.running ? Connected<MeasurementControl>().PublishedClock() - timer.startTime : 0;
+    const double lap = timer.running ? GetPerformanceSeconds() - timer.startTime : 0;
     return timer.accumulatedSeconds + lap;
 }
 

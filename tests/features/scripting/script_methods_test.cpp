@@ -555,6 +555,12 @@ TEST_F(Scripts, TimersRegistersAndStatisticsFollowTheMeasurement)
             "Join(Array(GetTimer(1, 0), StatisticRun(0, 0, 7, \"\", 0), StatisticGetMaxValue(2), StatisticGetMeanValue(0), "
             "StatisticCount = StatisticGetValidScans(1), DateDiff(\"s\", StatisticRealStartTime, StatisticRealEndTime) + 1 = StatisticCount))"),
         "15 1 1 0 True True");
+
+    EXPECT_EQ(Value("RunTimer(2, 1, 0)"), "1");
+    engine.clock.Set(2020, 1, 1);
+    engine.clock.Advance(5);
+    engine.Pass();
+    EXPECT_EQ(Value("GetTimer(2, 0)"), "5") << "whatever the clock is set to";
 }
 
 TEST_F(Scripts, TextsGoOverTheLineOfADeviceAndToPhones)

@@ -210,8 +210,6 @@ void ShiftMathTimes(CProject& project, double jump)
 {
     std::scoped_lock lock(project.math.lock);
     ShiftMathTimes(project.math.running, jump);
-    for (TimerInfo& stopWatch : project.math.timers)
-        stopWatch.startTime += jump;
 }
 
 void ResetMathState(MathStateSet& set, RecordedChannels& channels, TimeValue time, bool resetTotalizers)

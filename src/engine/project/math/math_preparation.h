@@ -22,8 +22,8 @@ void CopyMathState(CProject& project);
 /// Starts the running set's functions anew, except for the totalizers and the `scriptRegisters`. Any thread.
 void ResetMathFunctions(CProject& project);
 
-/// The clock was set by `jump` seconds: running means, windows, timers, controllers and the scripts' stop watches
-/// go on as if it had not been. Intervals stay with the calendar. Any thread.
+/// The clock was set by `jump` seconds: running means, windows, timers and controllers go on as if it had not
+/// been. Intervals stay with the calendar. Any thread.
 void ShiftMathTimes(CProject& project, double jump);
 /// The same for a set alone: a reader's, where the recording shows that the clock was set.
 void ShiftMathTimes(MathStateSet& set, double jump);

@@ -1,6 +1,7 @@
 #include "features/scripting/methods/methods.h"
 
 #include "common/strings/number_lists.h"
+#include "common/time/clock.h"
 #include "engine/project/math/math_preparation.h"
 #include "engine/project/model/interfaces/measurement_control.h"
 #include "engine/project/model/project.h"
@@ -95,7 +96,7 @@ bool RunTimer(CProject& project, int number, int run, int)
         if (!run)
             timer.accumulatedSeconds = GetTimeMeasurementElapsed(timer);
         else if (!timer.running)
-            timer.startTime = Connected<MeasurementControl>().PublishedClock();
+            timer.startTime = GetPerformanceSeconds(); // so that no clock that is set changes it
         timer.running = run != 0;
     });
 }
