@@ -35,10 +35,10 @@ CommandOutcome ConfigureUnitWhenOpen(BatchSession& session, MainFrameCommandInfo
         session.ConfigureUnitBatch(command.value);
         return CommandOutcome::Done;
     }
-    const TimeValue now = GetLocalTimeSeconds();
+    const double now = GetPerformanceSeconds();
     if (command.firstTryTime == 0)
         command.firstTryTime = now;
-    command.dueTime = now + UnitRetrySeconds;
+    command.dueTime = GetLocalTimeSeconds() + UnitRetrySeconds;
     return now - command.firstTryTime < UnitPatienceSeconds ? CommandOutcome::Retry : CommandOutcome::Done;
 }
 
