@@ -1002,6 +1002,48 @@ TEST_F(ChangedRecording, ProjectsOfOneNameThatShareAFolderForSecondCopiesDoNotMi
     }
 }
 
+TEST_F(ChangedRecording, NorDoTheyWhenTheyRecordOneAfterTheOther)
+{
+    const auto other = engine.MakeProject(meter.Index(), "Other");
+    for (const char* folder : {"copy", "line"})
+        QDir().mkpath(TestPath(folder));
+    SetProjectPath(*other, TestPath("line/Plant.pro"));
+    MakeDataFileName(*other);
+    for (CProject* each : {project.get(), other.get()}) {
+        each->settings.secondCopy = {true, TestPath("copy")};
+        ASSERT_TRUE(SaveConfiguration(*each));
+    }
+    for (int run = 0; run < 2; ++run) {
+        for (CProject* each : {project.get(), other.get()}) {
+            Start(*each);
+            Scan(*each, each == other.get() ? 3 : 5);
+            engine.Stop(*each);
+            engine.clock.Advance(1);
+        }
+    }
+    const auto expectTrue = [](CProject& recorded) {
+        const QString copy = GetAdditionalSaveName(*Open(recorded.files.path));
+        EXPECT_EQ(ReadBack(*Open(copy), 1), ReadBack(recorded, 1)) << copy.toStdString();
+    };
+    expectTrue(*project);
+    expectTrue(*other);
+    ASSERT_TRUE(DeleteAllData(*other));
+    expectTrue(*project);
+
+    // The disk with the project is replaced, and its second copy brought home.
+    const auto bring = [](const char* file) {
+        const QString home = TestPath(file);
+        QFile::remove(home);
+        ASSERT_TRUE(QFile::copy(TestPath("copy/") + file, home));
+    };
+    bring("Plant.pro");
+    bring("Plant.dat");
+    project = Open(project->files.path, OpenKind::Visible);
+    Record(4);
+    expectTrue(*project);
+    EXPECT_EQ(GetAdditionalSaveName(*project), TestPath("copy/Plant.pro"));
+}
+
 TEST_F(ChangedRecording, WhatStillWaitsForTheSecondCopyOfOtherChannelsDoesNotSpoilTheNewOne)
 {
     const auto move = [](const char* from, const char* to) {

@@ -219,8 +219,7 @@ void PrepareFiles(CProject& project, CProject& configuration)
         project.saving.retryAtOnce = false;
     }
     if (configuration.settings.secondCopy != project.settings.secondCopy) {
-        if (project.IsMeasuring())
-            NameSecondCopyApart(configuration);
+        NameSecondCopyApart(configuration);
         KeepOldSecondCopyApart(configuration);
     }
     const std::scoped_lock writeIsOver(TheSaveManager());

@@ -11,6 +11,7 @@
 #include "engine/project/file/file_names.h"
 #include "engine/project/file/follow_up_files.h"
 #include "engine/project/file/foreign_setup.h"
+#include "engine/project/file/project_file.h"
 #include "engine/project/file/project_text.h"
 #include "engine/project/file/recording_lock.h"
 #include "engine/project/model/channels/channel_ops.h"
@@ -23,6 +24,7 @@
 #include "engine/project/scan/time_base.h"
 
 #include <algorithm>
+#include <array>
 #include <map>
 #include <mutex>
 
@@ -31,6 +33,27 @@ namespace {
 constexpr int BlocksTried = 10;
 constexpr int LockAttempts = 50;
 constexpr int LockPollMilliseconds = 20;
+/// Random ones are of version 4.
+constexpr ushort SecondCopyVersion = 0x8000;
+constexpr ushort VersionMask = 0xF000;
+
+bool IsSecondCopyIdentity(const QUuid& guid)
+{
+    return (guid.data3 & VersionMask) == SecondCopyVersion;
+}
+
+/// What the identities of a project's second copies share, also once the project was restored from one of them.
+std::array<uchar, 8> OwnerMark(const QUuid& guid)
+{
+    return std::to_array(
+        (IsSecondCopyIdentity(guid) ? guid : QUuid::createUuidV5(guid, QByteArray("second copy"))).data4);
+}
+
+/// Copies of earlier versions do not tell.
+bool IsOtherOwner(const QUuid& copy, const CProject& project)
+{
+    return IsSecondCopyIdentity(copy) && OwnerMark(copy) != OwnerMark(project.settings.guid);
+}
 
 /// In the order of their values. The ids begin anew in a project without data, and then say little.
 std::vector<std::pair<int, QString>> StoredChannels(const CProject& project, bool withInputs)
@@ -138,13 +161,23 @@ void ForgetSecondCopy(const QString& path)
 
 } // namespace
 
+QUuid NewSecondCopyIdentity(const QUuid& project)
+{
+    QUuid guid = QUuid::createUuid();
+    guid.data3 = (guid.data3 & ~VersionMask) | SecondCopyVersion;
+    std::ranges::copy(OwnerMark(project), guid.data4);
+    return guid;
+}
+
 bool IsSecondCopyOfOther(const CProject& project)
 {
     const QString copy = GetAdditionalSaveName(project);
-    return std::ranges::any_of(OpenProjects(), [&](const auto& other) {
-        return other->IsMeasuring() && other->settings.guid != project.settings.guid && SavesSecondCopy(*other) &&
-               IsSamePath(GetAdditionalSaveName(*other), copy);
-    });
+    const auto stored = ReadProjectFileGuid(copy);
+    return (stored && IsOtherOwner(stored->guid, project)) ||
+           std::ranges::any_of(OpenProjects(), [&](const auto& other) {
+               return other->IsMeasuring() && other->settings.guid != project.settings.guid &&
+                      SavesSecondCopy(*other) && IsSamePath(GetAdditionalSaveName(*other), copy);
+           });
 }
 
 bool NameSecondCopyApart(CProject& project)
@@ -153,10 +186,15 @@ bool NameSecondCopyApart(CProject& project)
         return false;
     const QString shared = GetAdditionalSaveName(project);
     QString& name = project.settings.secondCopy.path;
+    const auto isFree = [&] {
+        const auto stored = ReadProjectFileGuid(name);
+        return stored ? IsSecondCopyIdentity(stored->guid) && !IsSecondCopyOfOther(project)
+                      : ListFollowUpFiles(name, true).isEmpty();
+    };
     int number = 1;
     do
         name = Format("%s(%d)%s", RemoveFileExtension(shared), ++number, ProjectFileExtension);
-    while (!ListFollowUpFiles(name, true).isEmpty());
+    while (!isFree());
     WriteLogLine(Format("%s is the second copy of another project, that of %s is now %s", shared,
                         project.files.path.Get(), name));
     return true;
@@ -185,8 +223,9 @@ std::optional<QString> KeepOldSecondCopyApart(const CProject& project, bool inUs
         IsRecordedElsewhere(copy))
         return std::nullopt;
     const auto recorded = ReadStoredSetup(copy);
-    const bool sameInputs = !recorded || CanGoOnIn(*recorded, project, true);
-    const bool sameChannels = !recorded || CanGoOnIn(*recorded, project, false);
+    const bool isOwn = !recorded || !IsOtherOwner(recorded->settings.guid, project);
+    const bool sameInputs = !recorded || (isOwn && CanGoOnIn(*recorded, project, true));
+    const bool sameChannels = !recorded || (isOwn && CanGoOnIn(*recorded, project, false));
     const auto hasData = [](const QString& file) { return HasExtension(file, {"dat"}) && GetFileSize64(file) > 0; };
     const auto fits = [&](const QString& file) {
         return (sameInputs || (sameChannels && (inUse || IsCopyOfRecordedFile(project, file)))) &&

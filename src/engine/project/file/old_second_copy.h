@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QString>
+#include <QUuid>
 
 #include <optional>
 
@@ -18,8 +19,11 @@ std::optional<QString> KeepOldSecondCopyApart(const CProject& project, bool inUs
 /// still waits for their second copy is dropped then.
 void GiveUpFormerSecondCopy(const CProject& project);
 
-/// Whether another project is being recorded into the second copy that this one names: it may have been made from that
-/// project.
+/// For the project file of a second copy: a new one that also tells whose copy it is.
+QUuid NewSecondCopyIdentity(const QUuid& project);
+
+/// Whether the second copy that this project names is that of another one, which may have the same name or be the one
+/// that this was made from.
 bool IsSecondCopyOfOther(const CProject& project);
 
 /// Before the project is recorded: where that is so, its second copy gets a name of its own in that folder, which stays

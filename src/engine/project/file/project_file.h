@@ -21,8 +21,9 @@ enum class SaveResult {
 
 enum class SaveIdentity {
     Keep,
-    Renew,   ///< the project gets a new GUID first, unless the save is interactive
-    NewCopy, ///< the file gets a new GUID, the project keeps its own
+    Renew,      ///< the project gets a new GUID first, unless the save is interactive
+    NewCopy,    ///< the file gets a new GUID, the project keeps its own
+    SecondCopy, ///< the same, with one that tells whose second copy it is
 };
 
 struct ProjectSaveOptions {

@@ -105,13 +105,25 @@ bool KeepOldEvents(CProject& project, const QString& path)
            SaveChannelEvents(project, {.path = events});
 }
 
+QUuid IdentityInFile(const CProject& project, SaveIdentity identity)
+{
+    switch (identity) {
+    case SaveIdentity::NewCopy:
+        return QUuid::createUuid();
+    case SaveIdentity::SecondCopy:
+        return NewSecondCopyIdentity(project.settings.guid);
+    default:
+        return project.settings.guid;
+    }
+}
+
 SaveResult WriteProjectFile(CProject& project, const QString& path, const ProjectSaveOptions& options)
 {
     StepMarker() = StepFormatting;
     if (options.targetPath.isEmpty() && !KeepOldEvents(project, path))
         return SaveResult::Failed;
     ProjectSettings& settings = project.settings;
-    const QUuid guid = options.identity == SaveIdentity::NewCopy ? QUuid::createUuid() : settings.guid;
+    const QUuid guid = IdentityInFile(project, options.identity);
     bool written = false;
     const auto write = [&](const WorkReport& report) {
         constexpr double StepCount = 4;
@@ -229,5 +241,5 @@ void SaveSecondCopyProjectFile(CProject& project)
     GiveUpFormerSecondCopy(project);
     const bool isAway = !project.settings.home.path.Get().isEmpty();
     KeepOldSecondCopyApart(project, project.IsMeasuring() || (isAway && project.HasRecordedData()));
-    SaveProjectFile(project, {.interactive = true, .identity = SaveIdentity::NewCopy, .targetPath = path});
+    SaveProjectFile(project, {.interactive = true, .identity = SaveIdentity::SecondCopy, .targetPath = path});
 }
