@@ -96,7 +96,7 @@ auto MembersOf(OneOf<DataFormat> auto& format)
     return std::tie(indexType, indexMode, saveMode, blockCrc);
 }
 
-auto MembersOf(OneOf<GroupManagerSettings, TagManagement> auto& settings)
+auto MembersOf(OneOf<GroupManagerSettings, TagManagement, ReferenceFile> auto& settings)
 {
     auto& [first, second, third] = settings;
     return std::tie(first, second, third);
@@ -116,7 +116,7 @@ concept Record = requires(T& record)
 
 /// No configuration changes them.
 template <class T>
-concept OnlyOfDocument = OneOf<T, ImportInfo, HomeProject, BatchRestoreInfo, ReferenceFile>;
+concept OnlyOfDocument = OneOf<T, ImportInfo, HomeProject, BatchRestoreInfo>;
 
 /// What only a configuration changes, the sample rate, which is saved as the window shows it, and what has a function
 /// of its own.

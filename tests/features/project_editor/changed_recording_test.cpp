@@ -179,12 +179,14 @@ TEST_F(ChangedRecording, WhatOtherWindowsChangeWhileTheConfigurationIsOpenSurviv
         project->settings.description.comments[0] = "Lot 7";
         session.editProject->settings.description.comments[1] = "Edited";
         session.editProject->settings.offlineLayout = {"Report", true};
+        session.editProject->settings.referenceFile.shown = false; // as a client's configuration has it
     }));
     const ProjectSettings& settings = project->settings;
     EXPECT_THAT(settings.dynamicAlarmFiles, ElementsAre(testing::Field(&DAFInfo::name, "Bake")));
     EXPECT_EQ(settings.onlineLayout, (StartLayout{"Shift", true}));
     EXPECT_EQ(settings.offlineLayout, (StartLayout{"Report", true}));
     EXPECT_EQ(settings.referenceFile.name, "Best");
+    EXPECT_FALSE(settings.referenceFile.shown);
     EXPECT_EQ(settings.description.comments[0], "Lot 7");
     EXPECT_EQ(settings.description.comments[1], "Edited");
     EXPECT_THAT(settings.tripLines,
