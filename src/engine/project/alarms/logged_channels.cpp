@@ -52,19 +52,17 @@ int LoggedChannels::NumberNow(const AlarmHistoryListInfo& alarm)
     if (m_numbers.isEmpty()) {
         for (int number = 1; number <= std::ssize(m_labels); ++number) {
             const Label& label = m_labels[number - 1];
-            const QString& comment = m_comments[number - 1];
             m_numbers[label].push_back(number);
             if (!label.second.isEmpty())
                 m_numbers[{label.first, {}}].push_back(number);
-            if (!comment.isEmpty() && comment != label.second)
-                m_numbers[{label.first, comment}].push_back(number);
+            m_numbersByComment[{label.first, m_comments[number - 1]}].push_back(number);
         }
     }
-    auto alike = m_numbers.constFind(logged);
+    if (const auto alike = m_numbers.constFind(logged); alike != m_numbers.cend())
+        return Nearest(*alike, alarm.channel);
     // It may have got another tag beside its comment since.
-    if (alike == m_numbers.cend() && !alarm.channelComment.isEmpty())
-        alike = m_numbers.constFind({logged.first, alarm.channelComment});
-    if (alike != m_numbers.cend())
+    const auto alike = m_numbersByComment.constFind({logged.first, alarm.channelComment});
+    if (alike != m_numbersByComment.cend() && !alarm.channelComment.isEmpty())
         return Nearest(*alike, alarm.channel);
     // It may have got another tag or another input since.
     const bool isKnown = hasInput || (!logged.second.isEmpty() && present.second == logged.second);

@@ -26,5 +26,7 @@ private:
 
     std::vector<Label> m_labels;
     std::vector<QString> m_comments;
-    QHash<Label, std::vector<int>> m_numbers; ///< ascending; filled once some alarm needs it
+    // Ascending; filled once some alarm needs them.
+    QHash<Label, std::vector<int>> m_numbers;
+    QHash<Label, std::vector<int>> m_numbersByComment; ///< also of those with a tag
 };

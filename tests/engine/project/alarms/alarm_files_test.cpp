@@ -160,6 +160,8 @@ TEST(AlarmColors, AnAlarmIsGivenToTheChannelThatHadItAlsoWhenOthersAreCalledAlik
     EXPECT_EQ(find({{"1 ", "", "Sum"}}, 1, {"1"}), 1) << "the file drops the blank";
     EXPECT_EQ(find({{"M"}, {"M", "S1", "Sum"}}, 1, {"M", "", "Sum"}), 2) << "it got a tag beside its comment";
     EXPECT_EQ(find({{"M", "", "Mean"}, {"M", "S2", "Sum"}}, 1, {"M", "S1", "Sum"}), 2) << "another tag, same comment";
+    EXPECT_EQ(find({{"M", "S1", "Sum"}, {"M", "", "Sum"}}, 1, {"M", "", "Sum"}), 2) << "the other always had a tag";
+    EXPECT_EQ(find({{"M", "S1", "Sum"}, {"M", "Sum"}}, 1, {"M", "Sum"}), 2) << "a tag is no comment";
     EXPECT_EQ(find({{"1", "Oven"}, {"2", "Pump"}}, 2, {"3", "Valve"}), 0) << "it was removed";
 }
 
