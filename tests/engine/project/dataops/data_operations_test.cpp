@@ -6,6 +6,9 @@
 #include "engine/project/dataops/deleting/project_removal.h"
 #include "engine/project/model/open_projects.h"
 #include "engine/project/model/state/remote_state.h"
+#include "engine/project/recording/autofiles/auto_file_scan.h"
+#include "engine/project/recording/autofiles/series_order.h"
+#include "platform/file_system.h"
 
 namespace {
 
@@ -62,8 +65,10 @@ TEST_F(DataOperations, DeletedRecordsAreArchivedAndTheOneBeingRecordedStays)
     project->run.state.Clear(RunState::Measuring);
     project->files.onlineDataFile = QString();
     project->remote.runsOnServer = true;
-    project->autoFiles.list.at(1).fileTime += 10;
-    EXPECT_FALSE(DeleteAutoFileRecords(*project, std::vector(project->autoFiles.list)));
+    const std::vector<AFInfo> chosen = project->autoFiles.list;
+    platform::SetFileModifiedTime(files[2].path, ModifiedTime(files[2].path) + 10'000);
+    ScanAutoFiles(*project);
+    EXPECT_FALSE(DeleteAutoFileRecords(*project, chosen)) << "the server has gone on since they were chosen";
     EXPECT_FALSE(QFile::exists(files[1].path));
     EXPECT_TRUE(QFile::exists(files[2].path));
 }

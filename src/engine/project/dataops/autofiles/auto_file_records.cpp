@@ -32,14 +32,17 @@
 
 namespace {
 
-/// A network folder does not show a server's lock, nor does its view know the present file. That was written last.
+/// A network folder does not show a server's lock, nor does its view know the present file. That was written last, by a
+/// list that was just made.
 bool IsBeingRecorded(const CProject& project, const AFInfo& record)
 {
     if (!project.remote.runsOnServer)
         return project.IsMeasuring() && IsSamePath(record.path, project.files.onlineDataFile);
     const std::scoped_lock lock(AutoFileListLock());
-    return std::ranges::none_of(project.autoFiles.list,
-                                [&](const AFInfo& other) { return other.fileTime > record.fileTime; });
+    const std::vector<AFInfo>& list = project.autoFiles.list;
+    const auto own = std::ranges::find_if(list, [&](const AFInfo& file) { return IsSamePath(file.path, record.path); });
+    return own == list.end() ||
+           std::ranges::none_of(list, [&](const AFInfo& other) { return other.fileTime > own->fileTime; });
 }
 
 bool DeleteRecord(CProject& project, const AFInfo& record)
@@ -120,6 +123,8 @@ bool DeleteAutoFileRecords(CProject& project, const std::vector<AFInfo>& records
     const WaitCursor wait;
     const ProjectUse use(project);
     WaitForQueuedData(project);
+    if (project.remote.runsOnServer)
+        ScanAutoFiles(project);
     bool deleted = true;
     for (auto record = records.rbegin(); record != records.rend(); ++record) {
         deleted = DeleteRecord(project, *record) && deleted;
