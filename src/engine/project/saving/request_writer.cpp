@@ -140,6 +140,12 @@ std::int64_t RequestWriter::WrittenLength(const QString& dataFile) const
     return length != m_writtenLengths.end() ? length->second : 0;
 }
 
+void RequestWriter::NoteLength(const QString& dataFile)
+{
+    if (const auto length = m_writtenLengths.find(dataFile); length != m_writtenLengths.end())
+        length->second = GetFileSize64(dataFile);
+}
+
 void RequestWriter::CutOffTornImage(const QString& imageFile)
 {
     const auto end = m_imageEnds.find(imageFile);

@@ -21,6 +21,8 @@ public:
     bool HasBegunAnew() const { return m_hasBegunAnew; }
     /// Of the data file after the last write to it; 0 if there was none.
     std::int64_t WrittenLength(const QString& dataFile) const;
+    /// After another change of the data file.
+    void NoteLength(const QString& dataFile);
 
     /// Before anybody else adds to an image file or second copy. False while it still ends in half a write.
     bool CutOffRemains(const QString& path);

@@ -244,6 +244,12 @@ std::int64_t SaveManager::WrittenLength(const QString& dataFile)
     return m_state->worker.WrittenLength(dataFile);
 }
 
+void SaveManager::NoteLength(const QString& dataFile)
+{
+    const std::scoped_lock lock(*this);
+    m_state->worker.NoteLength(dataFile);
+}
+
 void SaveManager::DeleteReplacedFile(const QString& path)
 {
     const std::scoped_lock lock(*this);

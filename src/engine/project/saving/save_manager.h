@@ -47,6 +47,8 @@ public:
 
     /// How long the data file was after the last write to it; 0 if there was none.
     std::int64_t WrittenLength(const QString& dataFile);
+    /// After the data file was changed in another way, such as by what came back from the alternative folder.
+    void NoteLength(const QString& dataFile);
 
     /// Before a recording and its images are brought to a place: what a series has replaced there meanwhile goes.
     void DeleteReplacedFile(const QString& path);

@@ -26,6 +26,7 @@ public:
     void DeleteReplaced(const QString& path, bool withImages);
 
     std::int64_t WrittenLength(const QString& dataFile) const { return m_writer.WrittenLength(dataFile); }
+    void NoteLength(const QString& dataFile) { m_writer.NoteLength(dataFile); }
 
     /// While the program ends, a failed request is neither kept waiting nor given more attempts.
     void SetShuttingDown(bool on) { m_shuttingDown = on; }

@@ -272,6 +272,31 @@ TEST_P(Combining, NorIsWhatItHasAddedToAFileThereWhateverItsClock)
     EXPECT_TRUE(ReadTestFile(TestPath("home/Plant~00001.dat")).startsWith(all));
 }
 
+TEST_P(Combining, AFileThatItsProjectsReturnHasMadeLongerIsReplacedAllTheSame)
+{
+    QDir().mkpath(TestPath("home"));
+    SetProjectPath(*project, TestPath("home/Plant.pro"));
+    UseTwoFilesInTurn();
+    PrepareSaved();
+    RecordScans(0, 10);
+    Relocate();
+    RecordScans(10, 10);
+    ASSERT_TRUE(ReturnProjectHome(*project));
+    ChangeSettings([](BaseConfigInfo& settings) { settings.folders.useAlternativeSaving = false; });
+    TheSaveManager().TestAlternativeDirectory();
+    NextAutoFile();
+    RecordScans(20, 10);
+    clock.Set(Start + 30);
+    ASSERT_TRUE(QDir().rename(TestPath("home"), TestPath("away")));
+    NextAutoFile();
+    Assemble(Start + 30, std::vector<ScanChannelInfo>(project->layout.storedChannelCount));
+    EXPECT_FALSE(TheSaveManager().Drain());
+    ASSERT_TRUE(QDir().rename(TestPath("away"), TestPath("home")));
+    TheSaveManager().Drain();
+    RecordScans(31, 5);
+    EXPECT_EQ(ReadScanNumbers({.file = TestPath("home/Plant~00001.dat")}), Numbers(31, 5));
+}
+
 TEST_P(Combining, ASeriesThatIsStartedAgainWhileAwayStillKnowsItsFilesAtHome)
 {
     UseNumberedAutoFiles();

@@ -180,6 +180,7 @@ bool BringDataHome(CProject& project, CProject& home)
             project.saving.pendingWrite = PendingWrite{.path = target, .length = length};
             return false;
         }
+        TheSaveManager().NoteLength(target);
         RemoveFile(MakeDeviceDataFileName(file));
         RenewIndex(home, target);
         // The order of a numbered series may show only in these times.
