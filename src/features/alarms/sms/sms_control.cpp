@@ -1,6 +1,7 @@
 #include "features/alarms/sms/sms_control.h"
 
 #include "common/log/guarded.h"
+#include "common/system/program_state.h"
 #include "common/time/clock.h"
 #include "engine/acquisition/engine/zel.h"
 #include "engine/hooks/notification_status.h"
@@ -93,7 +94,8 @@ bool SMSControl::Poll()
 {
     m_chains.ReleaseSteps(GetPerformanceSeconds());
     const auto settings = Settings();
-    const bool receives = settings->sms.active && UsesGsmModem(settings->sms);
+    // A service reads the replies to its own chains. Its companion would take them away from it.
+    const bool receives = IsNormalMode() && settings->sms.active && UsesGsmModem(settings->sms);
     bool ended = false;
     if (m_reading) {
         ended = m_reading->Advance(m_chains);

@@ -2,6 +2,7 @@
 
 #include "common/connector.h"
 #include "common/format.h"
+#include "common/system/program_state.h"
 #include "engine/acquisition/alarms/alarm_action_queue.h"
 #include "engine/devices/ports/xcom.h"
 #include "engine/settings/program/settings.h"
@@ -160,6 +161,14 @@ TEST_F(Sms, AfterTheLastTryTheNextNumberDoesNotWait)
     EXPECT_EQ(log, QStringList{"1 |"});
     ASSERT_TRUE(Answer("AT+CMGS=\"111\"\r\n", {}));
     ASSERT_TRUE(TakeSms("222", "SMS:2\na b") && Logged(2));
+}
+
+TEST_F(Sms, TheCompanionOfAServiceLeavesItsReplies)
+{
+    SetProgramMode(ProgramMode::ServiceClient);
+    ChangeSettings([](BaseConfigInfo& settings) { settings.sms.active = true; });
+    queue.RunCycle();
+    EXPECT_FALSE(FindComPort(2)->IsOpen());
 }
 
 TEST_F(Sms, ARefusedNumberEndsTheTryAtOnce)
