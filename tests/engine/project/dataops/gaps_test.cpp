@@ -1,4 +1,5 @@
 #include "common/log/log.h"
+#include "common/time/clock.h"
 #include "common/time/time_text.h"
 #include "dataops_fixture.h"
 #include "engine/acquisition/engine/zel.h"
@@ -38,7 +39,12 @@ protected:
     }
 
     std::vector<std::shared_ptr<CProject>> RunningProjects() override { return running; }
-    void DeviceDataToProject(CProject&, double time) override { Scan(time, {Missing, Missing, Missing}); }
+    void DeviceDataToProject(CProject&, double time) override
+    {
+        Scan(time, {Missing, Missing, Missing});
+        if (secondsPerScan > 0)
+            clock.Set(GetLocalTimeSeconds() + secondsPerScan);
+    }
     void QueueGapAlarmActions(CProject&, Channel&, int, const GapAlarmData& data) override { actions.push_back(data); }
 
     void RecordGap(int first, int count)
@@ -65,6 +71,7 @@ protected:
         return project->gaps.announced.back().path;
     }
 
+    double secondsPerScan = 0;
     std::vector<std::shared_ptr<CProject>> running{project};
     std::vector<GapAlarmData> actions;
     Connection<MeasurementControl> connection{*this};
@@ -229,6 +236,17 @@ TEST_P(Gaps, ARestartRecordsEmptyScansUpToNow)
     EXPECT_EQ(Decode(dataFile).size(), 601u);
     EXPECT_EQ(project->run.pendingStartTime, Start + 601);
     EXPECT_FALSE(project->run.condition.Has(ProjectState::FillingRestartGap));
+}
+
+TEST_P(Gaps, TheGapOfARestartHoldsTheTimeThatItsEmptyScansTake)
+{
+    Begin();
+    RecordScans(0, 1);
+    clock.Set(Start + 100.5);
+    secondsPerScan = 0.1;
+    ChangeSettings([](BaseConfigInfo& settings) { settings.gapFilling.afterRestartWithoutData = true; });
+    ASSERT_TRUE(PresetRestartGap(*project));
+    EXPECT_EQ(project->run.pendingStartTime, Start + 112);
 }
 
 TEST_P(Gaps, AFileOfAWrongYearHidesNoGapFromARestart)

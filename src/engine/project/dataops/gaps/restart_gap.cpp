@@ -1,5 +1,6 @@
 #include "engine/project/dataops/gaps/restart_gap.h"
 
+#include "common/busy.h"
 #include "common/files/files.h"
 #include "common/format.h"
 #include "common/log/log.h"
@@ -26,6 +27,8 @@
 namespace {
 
 constexpr int MaxPresetScans = 100'000;
+/// With those that fall due meanwhile. Very many channels may take longer than their interval.
+constexpr int MostEmptyScans = 2 * MaxPresetScans;
 
 bool WantsRestartGap(const CProject& project)
 {
@@ -102,7 +105,7 @@ int MostFilesOfGap(const AutoFileSettings& series)
 }
 
 /// Returns the first time that got no scan.
-TimeValue RecordEmptyScans(CProject& project, TimeValue start, TimeValue now)
+TimeValue RecordEmptyScans(CProject& project, TimeValue start, const WorkReport& report)
 {
     const OnlineFile runFile = OnlineFile::Of(project);
     const OnlineFile gapFile = FileForGap(project);
@@ -111,7 +114,9 @@ TimeValue RecordEmptyScans(CProject& project, TimeValue start, TimeValue now)
     int filesLeft = MostFilesOfGap(project.settings.autoFile);
     QString file = gapFile.path;
     TimeValue time = start;
-    for (int scans = 1; time < now; ++scans) {
+    // Many scans take a while, for which the devices have data, too.
+    for (int scans = 1; time < GetLocalTimeSeconds() && scans <= MostEmptyScans; ++scans) {
+        report((time - start) / (GetLocalTimeSeconds() - start));
         Connected<MeasurementControl>().DeviceDataToProject(project, time);
         time = start + scans * project.settings.interval.seconds;
         if (std::exchange(file, project.files.onlineDataFile) != file && --filesLeft == 0)
@@ -165,7 +170,9 @@ bool PresetRestartGap(CProject& project)
                       FormatDateTime(firstMissing)));
 
     project.run.condition.Set(ProjectState::FillingRestartGap);
-    const TimeValue end = RecordEmptyScans(project, start, now);
+    TimeValue end = start;
+    DoLongWork("Preparing measurement...", BusyFlag::NoCancel,
+               [&](const WorkReport& report) { end = RecordEmptyScans(project, start, report); });
     project.run.pendingStartTime = end;
     WriteTrace(FormatDateTime(end), "PresetRestartGap: PresetMStartTime");
     project.run.scanCount = 0;
