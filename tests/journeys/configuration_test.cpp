@@ -1,9 +1,12 @@
 // A project is set up by hand in the running program, started, and changed while it records.
 
+#include "app/core/documents.h"
 #include "engine/acquisition/manager/da_manager.h"
+#include "engine/devices/config/device_config_file.h"
 #include "engine/project/model/interfaces/measurement_control.h"
 #include "engine/project/model/open_projects.h"
 #include "engine/project/model/tables/formula_tables.h"
+#include "engine/project/queues/command_queue.h"
 #include "features/alarms/ui/settings/channel_alarm_dialog.h"
 #include "features/project_editor/ui/grid/config_commands.h"
 #include "features/project_editor/ui/grid/config_view.h"
@@ -170,4 +173,28 @@ TEST_F(ConfigurationJourney, ClosingTheProjectAsksBeforeItDiscardsEdits)
     user.answers = {REQ_CONFIRMED};
     ASSERT_TRUE(RunCommand(Cmd::CloseProject));
     EXPECT_TRUE(QTest::qWaitFor([] { return ProjectDocuments().empty(); }, 30000));
+}
+
+TEST_F(ConfigurationJourney, WhoeverElseClosesTheProjectLeavesUnsavedEditsAlone)
+{
+    ScriptedPrompts user;
+    TheDAManager().RemoveProject(*program.project);
+    const QString other = program.example.Path("Other.pro");
+    WriteTestFile(other, ReadTestFile(program.example.Path("Demo.pro")));
+    ConfigView* view = OpenView(Cmd::ProjectConfiguration);
+    ASSERT_TRUE(view);
+    TypeInCell(view->Grid(), 1, ConfigColumn::Tag, "Oven top");
+    ClickCell(view->Grid(), 2, ConfigColumn::Tag);
+    const auto isStillEdited = [&] { return FindViews(program.project.get(), WindowKind::Configuration).size() == 1; };
+
+    PostCommand({.code = MF_CMD_CLOSE_PROJECT, .value = 1, .document = program.project});
+    ASSERT_TRUE(QTest::qWaitFor([] { return TheCommandQueue().IsEmpty(); }, 30000));
+    ASSERT_TRUE(isStillEdited()) << "a client or a script";
+
+    TheDeviceManagerSettings().projectMultiMode = false;
+    user.answers = {REQ_CANCEL, REQ_CONFIRMED};
+    EXPECT_FALSE(OpenDocumentFile(other));
+    ASSERT_TRUE(isStillEdited()) << qPrintable(user.shown.join('\n'));
+    EXPECT_TRUE(OpenDocumentFile(other));
+    EXPECT_EQ(ProjectDocuments().size(), 1u);
 }

@@ -23,9 +23,7 @@
 #include "engine/project/runtime/texts.h"
 #include "engine/settings/users/user_access.h"
 #include "engine/settings/users/users.h"
-#include "toolkit/frames/mdi_frame.h"
-#include "toolkit/frames/x_view.h"
-#include "workbench/main/window_openers.h"
+#include "workbench/main/view_closing.h"
 
 namespace {
 
@@ -88,8 +86,7 @@ void CloseProjectInteractive(CProject& project)
 {
     const std::shared_ptr<CProject> keepAlive = project.shared_from_this();
     TraceStep("OFC2");
-    // The window asks about its edits.
-    if (const XView* view = FindViewOfKind(&project, WindowKind::Configuration); view && !view->ParentFrame()->close())
+    if (!CloseConfiguration(project))
         return;
     const RequestResult onServer = AskToCloseOnServer(project);
     if (onServer == REQ_CANCEL)

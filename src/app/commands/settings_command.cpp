@@ -36,11 +36,11 @@ auto LookOf(const DisplaySettings& display)
                     display.valueFontSize, display.axisFontSize, display.channelSortMode);
 }
 
-/// A change of the settings never ends a measurement.
+/// A change of the settings never ends a measurement, nor drops what somebody has entered.
 void CloseProjectsForNewWorkspace()
 {
     for (const std::shared_ptr<CProject>& project : ProjectDocuments()) {
-        if (!project->IsMeasuring())
+        if (!project->IsMeasuring() && !HasUnsavedEdits(*project))
             CloseProject(*project);
     }
 }

@@ -20,6 +20,7 @@
 #include "engine/project/model/project.h"
 #include "engine/settings/program/settings.h"
 #include "engine/settings/startup/startup_settings.h"
+#include "workbench/main/view_closing.h"
 
 namespace {
 
@@ -58,7 +59,8 @@ std::optional<QString> CheckLocalProjectCopy(const QString& path)
 bool CloseOtherProjects(const QString& path)
 {
     for (const std::shared_ptr<CProject>& project : ProjectDocuments()) {
-        if (project->IsMeasuring() || project == FindLoadedProject(path) || !CloseProject(*project))
+        if (project->IsMeasuring() || project == FindLoadedProject(path) || !CloseConfiguration(*project) ||
+            HasUnsavedEdits(*project) || !CloseProject(*project))
             return false;
     }
     return true;

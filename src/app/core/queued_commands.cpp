@@ -5,7 +5,9 @@
 #include "app/core/main_window.h"
 #include "app/service/service_status.h"
 #include "common/connector.h"
+#include "common/format.h"
 #include "common/log/guarded.h"
+#include "common/log/log.h"
 #include "common/log/service_message.h"
 #include "common/strings/stored_text.h"
 #include "common/time/clock.h"
@@ -70,6 +72,8 @@ void CloseDocument(const MainFrameCommandInfo& command)
     const std::shared_ptr<CProject> project = command.document.lock();
     if (!project || project->IsMeasuring())
         return;
+    if (HasUnsavedEdits(*project))
+        return WriteLogLine(Format("Not closed while it is being edited: %s", project->files.path.Get()));
     const bool audited = command.value != 0;
     if (!audited)
         TheAuditTrail().DisableFileLogging();

@@ -89,16 +89,27 @@ bool StopAll(TronCall&)
     return true;
 }
 
-void Close(TronCall&, CProject& project)
+/// One that is being edited stays open, and false tells so.
+bool Close(const std::shared_ptr<CProject>& project)
 {
-    CloseProject(project);
+    if (project && HasUnsavedEdits(*project))
+        return false;
+    if (project)
+        CloseProject(*project);
+    return true;
+}
+
+bool CloseNamedProject(TronCall& call)
+{
+    return Close(call.Project());
 }
 
 bool CloseAllProjects(TronCall&)
 {
+    bool all = true;
     for (const std::shared_ptr<CProject>& project : ProjectDocuments())
-        CloseProject(*project);
-    return true;
+        all &= Close(project);
+    return all;
 }
 
 void SetControlOptions(TronCall& call, CProject& project)
@@ -170,7 +181,7 @@ constexpr TronMethod Methods[] = {
     {"StopProject", "project:s", "", IfOpen<StopRecording>},
     {"RequestStop", "project:s", "", IfOpen<RequestStop>},
     {"StopAllProjects", "", "", StopAll},
-    {"CloseProject", "project:s", "", IfOpen<Close>},
+    {"CloseProject", "project:s", "", CloseNamedProject},
     {"CloseAllProjects", "", "", CloseAllProjects},
     {"SetProjectOptions", "project:s options:i", "", IfOpen<SetControlOptions>},
     {"SetRecordName", "project:s name:s", "", IfOpen<SetRecordName>},

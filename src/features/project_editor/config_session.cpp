@@ -140,7 +140,7 @@ void ListDevices(ConfigSession& session)
 void CloseOtherDocuments(const CProject& document)
 {
     for (const std::shared_ptr<CProject>& other : ProjectDocuments()) {
-        if (other.get() != &document)
+        if (other.get() != &document && !other->IsMeasuring() && !HasUnsavedEdits(*other))
             CloseProject(*other);
     }
 }

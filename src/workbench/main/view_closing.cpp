@@ -33,6 +33,14 @@ void CloseViewsIf(const CProject* project, const std::function<bool(WindowKind)>
     }
 }
 
+bool CloseConfiguration(const CProject& project)
+{
+    const auto frames = FramesOf([&](const XView& view) {
+        return view.Project().get() == &project && view.viewKind == WindowKind::Configuration;
+    });
+    return std::ranges::all_of(frames, [](const auto& frame) { return !frame || frame->close(); });
+}
+
 void CloseAllViewsAndGlobalWindows(const CProject* project, bool keepGlobal)
 {
     const auto isWanted = [&](const XView& view) {

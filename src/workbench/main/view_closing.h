@@ -20,3 +20,6 @@ void CloseViewsIf(const CProject* project, const std::function<bool(WindowKind)>
 /// The windows of one project or, without one, of all; base windows stay. With no project the program-wide windows
 /// close too, unless they are to be kept. A window that asks before it closes may refuse.
 void CloseAllViewsAndGlobalWindows(const CProject* project = nullptr, bool keepGlobal = false);
+
+/// Closes the project's configuration, if it is open. False when the user would rather keep his edits.
+bool CloseConfiguration(const CProject& project);

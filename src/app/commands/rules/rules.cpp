@@ -14,6 +14,7 @@
 #include "engine/settings/users/user_access.h"
 #include "toolkit/menus/command_registry.h"
 #include "workbench/main/command_lock.h"
+#include "workbench/main/docking_bars.h"
 #include "workbench/main/readiness.h"
 
 #include <algorithm>
@@ -63,7 +64,8 @@ bool IsServiceReadyForProjects()
 
 bool MayOpenAnotherProject()
 {
-    return TheDeviceManagerSettings().projectMultiMode || !AreProjectsRunning();
+    return TheDeviceManagerSettings().projectMultiMode ||
+           (!AreProjectsRunning() && !Connected<DockingBars>().IsScreenEditorOpen());
 }
 
 bool AreProjectsRunning()

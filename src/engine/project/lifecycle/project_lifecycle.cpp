@@ -248,6 +248,11 @@ void OnChangedViewList(CProject& project)
         PostClose(project);
 }
 
+bool HasUnsavedEdits(const CProject& project)
+{
+    return project.edit.configModified || project.run.condition.Has(ProjectState::ScreenEditorOpen);
+}
+
 bool CloseProject(CProject& project)
 {
     AssertProjectThread(project);

@@ -40,6 +40,8 @@ bool CanCloseFrame(CProject& project);
 /// After one of the project's windows has opened or closed.
 void OnChangedViewList(CProject& project);
 
+/// Closing the project now would drop what its user has entered.
+bool HasUnsavedEdits(const CProject& project);
 /// Closes a document with its windows. False when it is still in use: `document.closePending` is set then. The
 /// reference may be dead afterwards, unless the caller holds a share in the project.
 bool CloseProject(CProject& project);

@@ -142,8 +142,7 @@ QString StoreProjectFile(const QString& serverPath, const QByteArray& content)
 bool MakeWayFor(const QUuid& guid)
 {
     const std::shared_ptr<CProject> open = FindProjectDocument(guid);
-    return !open || (!open->IsMeasuring() && !open->edit.configModified &&
-                     !open->run.condition.Has(ProjectState::ScreenEditorOpen) && CloseProject(*open));
+    return !open || (!open->IsMeasuring() && !HasUnsavedEdits(*open) && CloseProject(*open));
 }
 
 void Mirror(CProject& view, const ZServProjectInfo& info)
