@@ -139,6 +139,8 @@ TEST_P(Combining, AProjectComesHomeWithAllItRecorded)
     ASSERT_TRUE(CombineWithHomeProject(*project, home, true));
     EXPECT_EQ(project->files.path.Get(), home);
     EXPECT_FALSE(project->saving.inAlternativeFolder);
+    // What is exported or printed at the end.
+    EXPECT_EQ(project->autoFiles.lastFinishedFile.Get(), torn);
     RecordScans(30, 5);
     EXPECT_EQ(ReadScanNumbers(), Numbers(0, 35));
     EXPECT_EQ(ReadEventLog(*project, true), 2);

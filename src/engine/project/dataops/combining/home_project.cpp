@@ -30,6 +30,7 @@
 #include "engine/project/math/zero_measurement.h"
 #include "engine/project/model/interfaces/measurement_control.h"
 #include "engine/project/model/project.h"
+#include "engine/project/model/state/auto_file_state.h"
 #include "engine/project/model/state/event_state.h"
 #include "engine/project/model/state/remote_state.h"
 #include "engine/project/model/state/save_target.h"
@@ -260,6 +261,9 @@ void SwitchBackToHome(CProject& project, const QString& homePath)
         MakeOnlineDataPath(project);
     else
         project.files.onlineDataFile = CounterpartOf(online, path, homePath);
+    // What the end of the measurement exports and prints.
+    if (const QString finished = project.autoFiles.lastFinishedFile; finished.startsWith(RemoveFileExtension(path)))
+        project.autoFiles.lastFinishedFile = CounterpartOf(finished, path, homePath);
     MakeDataFileName(project);
     project.saving.inAlternativeFolder = false;
     project.settings.home.path = QString();
