@@ -13,7 +13,7 @@ struct ScriptRequest {
 
 struct ScriptEventOptions {
     bool waitForScripts = false; ///< return only when the script, and those before it, have run
-    bool waitForSaves = false;   ///< first let the project's queued data reach the disk
+    bool readsSavedData = false; ///< the script runs when the project's data that are queued by now are on the disk
     std::optional<int> argument = {};
 };
 

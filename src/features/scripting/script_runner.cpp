@@ -13,11 +13,16 @@
 #include "engine/project/model/project.h"
 #include "engine/project/model/state/statistic_results.h"
 #include "engine/project/queues/command_queue.h"
+#include "engine/project/saving/save_manager.h"
 #include "features/scripting/script_devices.h"
+
+#include <QScopedValueRollback>
 
 #include <optional>
 
 namespace {
+
+constexpr int PollMilliseconds = 10;
 
 /// True also when that project is gone by now.
 bool NamesProject(const ScriptContext& context)
@@ -34,6 +39,17 @@ bool ComesUnawaited(ScriptKind kind)
                kind != ScriptKindOf(BeforeSavingConfiguration);
     return kind == ScriptKind::AlarmAction || kind == ScriptKind::WebPage || kind == DriverScript ||
            kind == ExternalControlScript;
+}
+
+/// It would find the file that a measurement has just finished without its end. A disk that fails does not hold it up
+/// for ever.
+bool AwaitsSaves(const ScriptInfo& script)
+{
+    constexpr double LongestWait = 5;
+    const std::shared_ptr<CProject> project = script.saveMark != 0 ? script.context.project.lock() : nullptr;
+    return project && GetPerformanceSeconds() - script.saveWaitStart <= LongestWait &&
+           (TheSaveManager().HasPendingSave(*project, SaveKind::ProjectData, script.saveMark) ||
+            TheSaveManager().HasPendingSave(*project, SaveKind::ThermalImages, script.saveMark));
 }
 
 /// Then it may wait for them, and would do so for ever on top of one.
@@ -89,11 +105,11 @@ void ScriptRunner::StartScript(const ScriptRequest& request)
 
 void ScriptRunner::WaitForQueuedScripts()
 {
-    constexpr int PollMilliseconds = 10;
     // Not for those that are queued meanwhile: slow scan scripts of two projects never leave the queue empty.
     const int last = TheScriptQueue().LastQueuedRun();
     while (HasScriptEngine() && TheScriptQueue().IsQueued(last)) {
         if (IsUserInterfaceThread()) {
+            const QScopedValueRollback awaited(m_isAwaited, true);
             if (!RunNextQueuedScript())
                 return; // called by the running script, which would wait for itself
         } else if (m_ending) {
@@ -109,10 +125,14 @@ bool ScriptRunner::RunNextQueuedScript()
     if (!m_current)
         TheScriptDevices().GiveBackMeasured();
     // No others are held back: a printout lasts as long as any dialog that has been opened on top of it.
-    const auto mayRun = [onPrintout = Connected<PrintQueue>().IsPrinting()](const ScriptInfo& script) {
-        return !onPrintout || script.context.awaited || IsScanScript(script.context.kind) || !AsksForPrintouts(script);
+    const auto mayRun = [this, onPrintout = Connected<PrintQueue>().IsPrinting()](const ScriptInfo& script) {
+        return (!onPrintout || script.context.awaited || IsScanScript(script.context.kind) ||
+                !AsksForPrintouts(script)) &&
+               (m_isAwaited || !AwaitsSaves(script));
     };
     const auto run = [this](ScriptInfo& script) {
+        while (AwaitsSaves(script))
+            SleepMilliseconds(PollMilliseconds);
         const std::shared_ptr<CProject> project = script.context.project.lock();
         std::optional<ProjectUse> use;
         if (project)

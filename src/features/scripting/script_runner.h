@@ -81,6 +81,7 @@ private:
     std::atomic<bool> m_replyWaitRestart = false;
     std::atomic<bool> m_ending = false;
     bool m_quit = false;
+    bool m_isAwaited = false; ///< for the GUI thread
     std::mutex m_answersLock;
     QHash<QUuid, QString> m_answers;
 };

@@ -32,9 +32,11 @@ struct ScriptInfo {
     QString code = {};
     QString fileName = {}; ///< without the folder
     ScriptContext context = {};
-    bool isScriptPage = false; ///< is VBScript, whatever the start-up keys choose
-    int runNumber = 0;         ///< given by the queue
-    int dialogNumber = -1;     ///< of the script dialog that the run opened
+    bool isScriptPage = false;  ///< is VBScript, whatever the start-up keys choose
+    std::uint64_t saveMark = 0; ///< of the project's data that the script reads from the disk; 0 for none
+    double saveWaitStart = 0;   ///< by the steady clock
+    int runNumber = 0;          ///< given by the queue
+    int dialogNumber = -1;      ///< of the script dialog that the run opened
 };
 
 /// Scripts wait here until the GUI thread runs them, one at a time and in order. A script stays queued while it runs.

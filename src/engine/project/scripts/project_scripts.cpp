@@ -27,7 +27,6 @@
 namespace {
 
 constexpr QByteArrayView ProtectedSignature = "PPMD_A";
-constexpr double SaveWaitSeconds = 5;
 
 std::optional<QByteArray> Unpack(const QString& path)
 {
@@ -219,16 +218,17 @@ bool ProjectScripts::Enqueue(CProject& project, ScriptEvent event, const ScriptE
 {
     if (!HasScriptEngine())
         return false;
-    if (options.waitForSaves)
-        TheSaveManager().WaitForProjectSaved(project, SaveWaitSeconds);
-
-    const ScriptInfo script{.code = LoadedText(project, event),
-                            .fileName = GetFileNameOfPath(project.settings.automation.scripts[event].file),
-                            .context = {.kind = ScriptKindOf(event),
-                                        .project = project.weak_from_this(),
-                                        .projectGuid = project.settings.guid,
-                                        .runValue = options.argument.value_or(0),
-                                        .awaited = options.waitForScripts}};
+    ScriptInfo script{.code = LoadedText(project, event),
+                      .fileName = GetFileNameOfPath(project.settings.automation.scripts[event].file),
+                      .context = {.kind = ScriptKindOf(event),
+                                  .project = project.weak_from_this(),
+                                  .projectGuid = project.settings.guid,
+                                  .runValue = options.argument.value_or(0),
+                                  .awaited = options.waitForScripts}};
+    if (options.readsSavedData) {
+        script.saveMark = TheSaveManager().SaveMark();
+        script.saveWaitStart = GetPerformanceSeconds();
+    }
     if (!IsScanEvent(event)) {
         TheScriptQueue().EnqueueScript(script);
     } else if (TheScriptQueue().EnqueueUnlessQueued(script) == 0) {

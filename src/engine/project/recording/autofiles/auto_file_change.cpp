@@ -287,7 +287,7 @@ void FollowUp(CProject& project, const FinishedFile& file)
     if (project.run.condition.Has(ProjectState::FillingRestartGap))
         return;
     const AutomationFlags automation = project.settings.automation.flags;
-    Connected<ScriptHost>().CallScriptEvent(project, ScriptEvent::AutoFileCompleted);
+    Connected<ScriptHost>().CallScriptEvent(project, ScriptEvent::AutoFileCompleted, {.readsSavedData = true});
     if (automation.Has(AUTOMATION_EXPORT_AT_AUTOFILE))
         Connected<AutomaticExport>().QueueExport(project, file.path);
     if (automation.Has(AUTOMATION_GRAPHIC_AT_AUTOFILE))
