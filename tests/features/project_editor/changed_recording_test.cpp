@@ -1046,6 +1046,46 @@ TEST_F(ChangedRecording, NorDoTheyWhenTheyRecordOneAfterTheOther)
     EXPECT_EQ(GetAdditionalSaveName(*project), TestPath("copy/Plant.pro"));
 }
 
+TEST_F(ChangedRecording, NorDoesAProjectThatWasCopiedInAFileManager)
+{
+    for (const char* folder : {"copy", "line"})
+        QDir().mkpath(TestPath(folder));
+    project->settings.secondCopy = {true, TestPath("copy")};
+    ASSERT_TRUE(SaveConfiguration(*project));
+    Record(5);
+    for (const QString& file : ListFollowUpFiles(project->files.path, true))
+        ASSERT_TRUE(QFile::copy(file, TestPath("line/") + QFileInfo(file).fileName()));
+
+    const QString original = project->files.path;
+    const auto open = [&](const QString& path) {
+        DropProjectDocument(*project);
+        project.reset();
+        project = Open(path, OpenKind::Visible);
+    };
+    const auto recordIn = [&](const QString& path, int scans) {
+        open(path);
+        Record(scans);
+    };
+    const auto valuesIn = [](const QString& path) { return ReadBack(*Open(path), 1).size(); };
+    open(TestPath("line/Plant.pro"));
+    ASSERT_TRUE(DeleteAllData(*project));
+    EXPECT_EQ(valuesIn(TestPath("copy/Plant.pro")), 5) << "the data of the original are still there";
+    recordIn(TestPath("line/Plant.pro"), 3);
+    recordIn(original, 4);
+    recordIn(TestPath("line/Plant.pro"), 2);
+    for (const QString& path : {original, TestPath("line/Plant.pro")}) {
+        const auto recorded = Open(path);
+        EXPECT_EQ(valuesIn(GetAdditionalSaveName(*recorded)), ReadBack(*recorded, 1).size()) << path.toStdString();
+    }
+    EXPECT_EQ(GetAdditionalSaveName(*Open(original)), TestPath("copy/Plant.pro"));
+
+    // Its folder is renamed.
+    Move("line", "oven");
+    const QString copy = GetAdditionalSaveName(*project);
+    recordIn(TestPath("oven/Plant.pro"), 2);
+    EXPECT_EQ(GetAdditionalSaveName(*project), copy);
+}
+
 TEST_F(ChangedRecording, WhatStillWaitsForTheSecondCopyOfOtherChannelsDoesNotSpoilTheNewOne)
 {
     const auto move = [](const char* from, const char* to) {

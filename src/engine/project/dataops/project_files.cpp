@@ -51,6 +51,11 @@ bool WouldReplaceFilesOf(const QString& target, const QString& source)
                                [&](const QString& file) { return sourceFiles.contains(IdentityOf(file)); });
 }
 
+bool IsSameFile(const QString& first, const QString& second)
+{
+    return IdentityOf(first) == IdentityOf(second);
+}
+
 bool HasExtension(const QString& path, const QStringList& extensions)
 {
     return extensions.contains(GetFileExtension(path), Qt::CaseInsensitive);

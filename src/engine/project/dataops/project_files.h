@@ -16,6 +16,9 @@ QString CounterpartOf(const QString& file, const QString& from, const QString& t
 /// Whether making a project at `target` would delete or overwrite a file of the project at `source`.
 bool WouldReplaceFilesOf(const QString& target, const QString& source);
 
+/// Also where a link leads to one of them.
+bool IsSameFile(const QString& first, const QString& second);
+
 bool HasExtension(const QString& path, const QStringList& extensions);
 
 /// The automatic files as last listed, oldest first; without them, the data file.

@@ -264,6 +264,12 @@ QString GetExportFileName(const CProject& project)
     return ExpandTimePlaceholders(GetLocalTimeSeconds(), ApplyPathSubstitutions(name));
 }
 
+QString PathAtHome(const CProject& project)
+{
+    const QString home = project.settings.home.path;
+    return home.isEmpty() ? project.files.path.Get() : home;
+}
+
 QString GetAdditionalSaveName(const CProject& project)
 {
     const QString& configured = project.settings.secondCopy.path;

@@ -52,6 +52,8 @@ QString GetRADataPointsPath(const CProject& project);
 QString GetRecoveryFileName(const CProject& project);
 /// With path macros and time placeholders replaced.
 QString GetExportFileName(const CProject& project);
+/// Where the project belongs, also while it is recorded in the alternative folder.
+QString PathAtHome(const CProject& project);
 /// The project file of the second copy; always ends in ".pro".
 QString GetAdditionalSaveName(const CProject& project);
 /// Not where the copy would be the project itself, as when that was opened from its second copy.

@@ -49,10 +49,21 @@ std::array<uchar, 8> OwnerMark(const QUuid& guid)
         (IsSecondCopyIdentity(guid) ? guid : QUuid::createUuidV5(guid, QByteArray("second copy"))).data4);
 }
 
-/// Copies of earlier versions do not tell.
-bool IsOtherOwner(const QUuid& copy, const CProject& project)
+/// Whether a project was copied in a file manager: it has the identity of the original, which is still there.
+bool IsTwinOf(const QString& original, const CProject& project)
 {
-    return IsSecondCopyIdentity(copy) && OwnerMark(copy) != OwnerMark(project.settings.guid);
+    const QString own = PathAtHome(project);
+    if (original.isEmpty() || IsSamePath(original, own))
+        return false;
+    const auto stored = ReadProjectFileGuid(original);
+    return stored && OwnerMark(stored->guid) == OwnerMark(project.settings.guid) && !IsSameFile(original, own);
+}
+
+/// Copies of earlier versions do not tell.
+bool IsOtherOwner(const ProjectFileIdentity& copy, const CProject& project)
+{
+    return IsSecondCopyIdentity(copy.guid) &&
+           (OwnerMark(copy.guid) != OwnerMark(project.settings.guid) || IsTwinOf(copy.secondCopyOf, project));
 }
 
 /// In the order of their values. The ids begin anew in a project without data, and then say little.
@@ -173,11 +184,12 @@ bool IsSecondCopyOfOther(const CProject& project)
 {
     const QString copy = GetAdditionalSaveName(project);
     const auto stored = ReadProjectFileGuid(copy);
-    return (stored && IsOtherOwner(stored->guid, project)) ||
-           std::ranges::any_of(OpenProjects(), [&](const auto& other) {
-               return other->IsMeasuring() && other->settings.guid != project.settings.guid &&
-                      SavesSecondCopy(*other) && IsSamePath(GetAdditionalSaveName(*other), copy);
-           });
+    if (stored && IsOtherOwner(*stored, project))
+        return true;
+    return std::ranges::any_of(OpenProjects(), [&](const auto& other) {
+        return other->IsMeasuring() && other->settings.guid != project.settings.guid && SavesSecondCopy(*other) &&
+               IsSamePath(GetAdditionalSaveName(*other), copy);
+    });
 }
 
 bool NameSecondCopyApart(CProject& project)
@@ -223,7 +235,8 @@ std::optional<QString> KeepOldSecondCopyApart(const CProject& project, bool inUs
         IsRecordedElsewhere(copy))
         return std::nullopt;
     const auto recorded = ReadStoredSetup(copy);
-    const bool isOwn = !recorded || !IsOtherOwner(recorded->settings.guid, project);
+    const auto owner = ReadProjectFileGuid(copy);
+    const bool isOwn = !owner || !IsOtherOwner(*owner, project);
     const bool sameInputs = !recorded || (isOwn && CanGoOnIn(*recorded, project, true));
     const bool sameChannels = !recorded || (isOwn && CanGoOnIn(*recorded, project, false));
     const auto hasData = [](const QString& file) { return HasExtension(file, {"dat"}) && GetFileSize64(file) > 0; };

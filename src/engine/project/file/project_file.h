@@ -77,6 +77,7 @@ std::optional<ProjectOpenInfo> TakePendingOpen(const QString& path);
 struct ProjectFileIdentity {
     QUuid guid;
     QUuid serverGuid;
+    QString secondCopyOf; ///< the path of the project that this is a second copy of
 };
 
 /// From the first lines of the file; nothing when it cannot be read or names no identity. Any thread.

@@ -25,6 +25,8 @@ std::optional<ProjectFileIdentity> ReadProjectFileGuid(const QString& path)
             found = true;
         } else if (line.StartsWithNoCase(ProjectKey::ServerGuid)) {
             identity.serverGuid = ParseGuid(in.TextLine());
+        } else if (line.StartsWithNoCase(ProjectKey::SecondCopyOf)) {
+            identity.secondCopyOf = in.TextLine();
         } else {
             ++others;
         }

@@ -127,7 +127,8 @@ SaveResult WriteProjectFile(CProject& project, const QString& path, const Projec
     bool written = false;
     const auto write = [&](const WorkReport& report) {
         constexpr double StepCount = 4;
-        const QByteArray bytes = FormatProjectFile(project, guid);
+        const QByteArray bytes = FormatProjectFile(
+            project, guid, options.identity == SaveIdentity::SecondCopy ? PathAtHome(project) : QString());
         report(1 / StepCount);
         CopyFileRange(path, ReplaceFileExtension(path, ".bak1"));
         report(2 / StepCount);

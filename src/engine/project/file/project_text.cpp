@@ -74,12 +74,12 @@ void WriteChannels(SectionWriter& out, const ChannelList& channels)
 
 } // namespace
 
-QByteArray FormatProjectFile(const CProject& project, const QUuid& guid)
+QByteArray FormatProjectFile(const CProject& project, const QUuid& guid, const QString& secondCopyOf)
 {
     const ProjectSettings& settings = project.settings;
     SectionWriter out;
     out.Reserve(UsualSettingsSize + UsualRecordSize * project.channels.Count());
-    WriteIdentity(out, settings, guid);
+    WriteIdentity(out, settings, guid, secondCopyOf);
     WriteOwners(out, settings.owners);
     WriteComments(out, settings.description);
     WriteGeneralSettings(out, settings);

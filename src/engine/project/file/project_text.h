@@ -15,8 +15,9 @@ inline constexpr char ProjectFileBanner[] = "Vostrel Me\337werterfassungssystem:
 /// In bytes. What is done with so large a file must not keep the windows waiting.
 inline constexpr std::int64_t LargeProjectFile = 1'000'000;
 
-/// The whole file with its checksum, naming `guid` as the project's identity.
-QByteArray FormatProjectFile(const CProject& project, const QUuid& guid);
+/// The whole file with its checksum, naming `guid` as the project's identity. For a second copy, with the path of the
+/// project that it is a copy of.
+QByteArray FormatProjectFile(const CProject& project, const QUuid& guid, const QString& secondCopyOf = {});
 
 /// A project file, cut into the settings and the channel part. The bytes must outlive it.
 class ProjectText {

@@ -34,11 +34,9 @@ QString WaitingListOf(const QString& path)
     return ReplaceFileExtension(path, "gap");
 }
 
-/// The same in the alternative folder as at home.
 QByteArray NameInWaitingList(const CProject& project)
 {
-    const QString home = project.settings.home.path;
-    return (home.isEmpty() ? project.files.path.Get() : home).toUtf8();
+    return PathAtHome(project).toUtf8();
 }
 
 void DescribeGapData(CProject& project, const GapData& data)

@@ -49,7 +49,7 @@ QString ReadFileName(const SectionReader& body, QByteArrayView key)
 
 } // namespace
 
-void WriteIdentity(SectionWriter& out, const ProjectSettings& settings, const QUuid& guid)
+void WriteIdentity(SectionWriter& out, const ProjectSettings& settings, const QUuid& guid, const QString& secondCopyOf)
 {
     out.Raw(ProjectFileBanner);
     out.Section(ProjectKey::Version, Shortest{ProjectFileVersion});
@@ -57,6 +57,8 @@ void WriteIdentity(SectionWriter& out, const ProjectSettings& settings, const QU
     out.Section(ProjectKey::Origin, settings.origin);
     out.Section(ProjectKey::ServerGuid, FormatGuid(settings.serverGuid));
     out.Section(ProjectKey::Guid, FormatGuid(guid));
+    if (!secondCopyOf.isEmpty())
+        out.Section(ProjectKey::SecondCopyOf, secondCopyOf);
     out.Section(ProjectKey::CustomMode, settings.customMode, Reserved{3});
     out.Line(ProjectKey::Password);
     out.Line(Complemented(ToStoredText(settings.password.left(MaxProjectPasswordLength))).toHex());

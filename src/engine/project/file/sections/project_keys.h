@@ -11,6 +11,7 @@ struct ProjectKey {
     static constexpr char Origin[] = "ORIGIN:";
     static constexpr char ServerGuid[] = "#~SERVERPROJECTGUID:";
     static constexpr char Guid[] = "#~PROJECTGUID:";
+    static constexpr char SecondCopyOf[] = "#~SECONDCOPYOF:";
     static constexpr char OldProjectId[] = "PROJECTID:";
     static constexpr char CustomMode[] = "#~CUSTOMMODE:";
     static constexpr char Password[] = "PWD:";

@@ -9,7 +9,8 @@
 #include "engine/project/model/project.h"
 
 // head_sections.cpp
-void WriteIdentity(SectionWriter& out, const ProjectSettings& settings, const QUuid& guid);
+/// A second copy tells the path of its project, too.
+void WriteIdentity(SectionWriter& out, const ProjectSettings& settings, const QUuid& guid, const QString& secondCopyOf);
 void ReadIdentity(const SectionReader& start, ProjectSettings& settings, bool ignoreOrigin);
 void WriteOwners(SectionWriter& out, const ProjectOwners& owners);
 void WriteComments(SectionWriter& out, const ProjectDescription& description);
