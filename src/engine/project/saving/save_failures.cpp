@@ -109,9 +109,12 @@ SaveWorker::Outcome SaveWorker::HandleProjectDataFailure(QueuedSave& request, CP
     const auto waitingScans =
         std::ranges::count(m_queue, request.projectGuid, &QueuedSave::projectGuid) * request.scansPerRequest;
     // A full disk seldom has room again soon. But only a project that can move gains anything by not waiting.
-    const bool movesAtOnce =
-        failure == WriteResult::DiskFull && m_alternative.IsUsable() && !project.saving.inAlternativeFolder;
-    if (!movesAtOnce && !m_shuttingDown && waitingScans <= request.pendingLimit)
+    const bool canMove = m_alternative.IsUsable() && !project.saving.inAlternativeFolder;
+    const bool movesAtOnce = failure == WriteResult::DiskFull && canMove;
+    // Of fast scans, a single request holds more than the limit, and would be lost by one failure.
+    const bool isFirstTry = request.scansPerRequest > request.pendingLimit && request.errorCount == 1;
+    const bool mayWait = waitingScans <= request.pendingLimit || (isFirstTry && !canMove);
+    if (!movesAtOnce && !m_shuttingDown && mayWait)
         return Outcome::Kept;
 
     ReportProjectDataError(project);

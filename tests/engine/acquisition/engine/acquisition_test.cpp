@@ -362,7 +362,8 @@ TEST_F(Acquisition, AFullDiskIsReportedAndRecordingGoesOnInWholeBlocksWhenThereI
 
     ASSERT_TRUE(QFile::remove(TestPath("Plant.dat")) && QFile::rename(TestPath("kept"), TestPath("Plant.dat")));
     engine.Run(2);
-    EXPECT_THAT(TimesOf(StopAndDecode()), ElementsAre(0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 41, 42));
+    EXPECT_THAT(TimesOf(StopAndDecode()),
+                ElementsAre(0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 31, 32, 33, 34, 35, 36, 37, 38, 39, 40, 41, 42));
     EXPECT_TRUE(ReadTestFile(TestPath("Plant.dat")).startsWith(before));
 }
 

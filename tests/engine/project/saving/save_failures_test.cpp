@@ -85,6 +85,19 @@ TEST_F(SaveFailure, DropsAProjectsDataBeyondItsBufferAndSaysSoOnce)
     EXPECT_EQ(Content("home/Oven.dat"), "4444");
 }
 
+TEST_F(SaveFailure, FastScansAreNotLostByOneFailedWrite)
+{
+    project->recording.blocks.resize(5 * project->recording.blocks.size());
+    HomeVanishes();
+    SaveScans("1111");
+    Attempt();
+    HomeReturns();
+    SaveScans("2222");
+    Attempt();
+    EXPECT_EQ(Content("home/Oven.dat"), "11112222");
+    EXPECT_THAT(LoggedMessageKinds(), IsEmpty());
+}
+
 TEST_F(SaveFailure, CutsOffABrokenWriteEvenInAnEmptyFile)
 {
     SaveScans("11112222");
