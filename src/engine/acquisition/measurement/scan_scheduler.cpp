@@ -334,7 +334,9 @@ TimeValue FollowOnGrid(TimeValue lastScan, double jump, double period, TimeValue
         return lastScan - std::floor(-jump / period + RoundingTolerance) * period;
     const TimeValue latest = lastScan + std::floor((clock - lastScan) / period) * period;
     const bool isDue = clock - jump - lastScan + RoundingTolerance >= period;
-    return isDue ? latest - period : latest;
+    // By less than a period, the clock may have been set over the time of one scan.
+    const bool isPassed = jump < period && latest > lastScan;
+    return isDue || isPassed ? latest - period : latest;
 }
 
 void AnnounceScan(CProject& project)
