@@ -11,6 +11,8 @@ namespace {
 
 constexpr double SetupReplySeconds = 20;
 constexpr double LongestStepSeconds = 120;
+/// What one SMS holds. A modem refuses a longer text in every try.
+constexpr qsizetype LongestMessage = 160;
 constexpr char EndOfMessage = '\x1A';
 constexpr char CancelMessage = '\x1B';
 
@@ -26,7 +28,7 @@ QByteArray MakeMessage(const AlarmActionInfo& action)
     // Behind either of these the modem would take the rest for commands.
     const QByteArray text =
         ToCodePage(ToGsmAlphabet(action.text).replace(EndOfMessage, ' ').replace(CancelMessage, ' '));
-    return codeLine + text + EndOfMessage;
+    return (codeLine + text).left(LongestMessage) + EndOfMessage;
 }
 
 } // namespace

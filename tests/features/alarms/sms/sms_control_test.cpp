@@ -171,6 +171,12 @@ TEST_F(Sms, TheCompanionOfAServiceLeavesItsReplies)
     EXPECT_FALSE(FindComPort(2)->IsOpen());
 }
 
+TEST_F(Sms, ALongTextIsCutToWhatOneMessageHolds)
+{
+    Queue({"111", "222"}, "Kiln" + QString(200, 'x'));
+    EXPECT_TRUE(TakeSms("111", "Code: 01234 SMS:1\nKiln" + QByteArray(138, 'x')) && Logged(1));
+}
+
 TEST_F(Sms, ARefusedNumberEndsTheTryAtOnce)
 {
     Queue({"111"});
