@@ -33,6 +33,7 @@
 #include "engine/acquisition/engine/device_control.h"
 #include "engine/acquisition/engine/zel.h"
 #include "engine/acquisition/manager/da_manager.h"
+#include "engine/acquisition/messages/message_log.h"
 #include "engine/acquisition/watchdog/watchdog.h"
 #include "engine/audit/audit_trail.h"
 #include "engine/devices/ports/xgpib.h"
@@ -425,10 +426,12 @@ bool CZelkApp::SetWorkFolderOwner(bool owner)
     if (!owner)
         WatchdogStop();
     m_state->ownsWorkFolder = owner && m_state->instanceLock.TryLock(JoinPath(folder, InstanceLockName));
-    if (m_state->ownsWorkFolder)
+    if (m_state->ownsWorkFolder) {
         WatchdogStart();
-    else
+        TheMessageLog().ReloadMessages();
+    } else {
         m_state->instanceLock.TryLock(JoinPath(folder, CompanionLockName));
+    }
     return m_state->ownsWorkFolder == owner;
 }
 

@@ -90,6 +90,16 @@ void MessageLog::LoadMessages(bool resuming)
         ServiceMessage(text::MessageFileModified);
 }
 
+void MessageLog::ReloadMessages()
+{
+    {
+        const std::scoped_lock lock(m_mutex);
+        m_messages.clear();
+        m_newCount = 0;
+    }
+    LoadMessages(true);
+}
+
 void MessageLog::AddMessage(DAMessage message, bool fromRemote)
 {
     message.text.removeIf([](QChar character) { return QStringView(u"\r\n\t").contains(character); });
@@ -105,7 +115,9 @@ void MessageLog::AddMessage(DAMessage message, bool fromRemote)
         m_messages.push_back(message);
         ++m_newCount;
         WakeMainTick();
-        SaveImage(m_messages);
+        // Beside a service the file is the service's, whose messages came here only while the two were connected.
+        if (!IsServiceClient())
+            SaveImage(m_messages);
     });
     if (!fromRemote) {
         Connected<RemoteServer>().ZServSendMessage(ZClientMessage::ZCLIENT_MSG_DA_MESSAGE,

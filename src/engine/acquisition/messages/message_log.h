@@ -24,6 +24,8 @@ public:
     /// At start-up, before the first message is added. While the program resumes by itself, a modified file is logged
     /// but opens no message box.
     void LoadMessages(bool resuming);
+    /// When this program goes on in place of the service that has written the file.
+    void ReloadMessages();
     /// A message that came from a remote server is not passed on to this program's clients.
     void AddMessage(DAMessage message, bool fromRemote = false);
     /// Oldest first.

@@ -101,6 +101,23 @@ TEST_F(Messages, KeepOnlyTheNewest)
     EXPECT_TRUE(Reloaded(SavedFile()).empty());
 }
 
+TEST_F(Messages, ThoseOfAServiceSurviveACompanionThatHasMissedSome)
+{
+    AddDeviceMessage(MessageKind::SqlError, "known");
+    const QByteArray known = SavedFile();
+    AddDeviceMessage(MessageKind::SqlError, "missed");
+    const QByteArray ofService = SavedFile();
+
+    WriteTestFile(path, known);
+    log.ReloadMessages();
+    WriteTestFile(path, ofService);
+    SetProgramMode(ProgramMode::ServiceClient);
+    AddDeviceMessage(MessageKind::SqlOk, "own");
+    EXPECT_EQ(SavedFile(), ofService);
+    log.ReloadMessages();
+    EXPECT_THAT(log.Messages(), ElementsAre(HasText("known"), HasText("missed")));
+}
+
 TEST_F(Messages, ADamagedFileIsReportedAndTheRestKept)
 {
     for (const char* text : {"one", "two"})
