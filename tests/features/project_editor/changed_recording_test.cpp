@@ -726,6 +726,20 @@ TEST_F(ChangedRecording, OffsetsStayInForceWhenAFormulaIsChangedDuringAnOutage)
     EXPECT_EQ(project->settings.zeroMeasurement.selected, 0);
 }
 
+TEST_F(ChangedRecording, AReferenceThatIsSwitchedOffDuringAnOutageNoLongerCounts)
+{
+    MakeReadyForOutage("copy");
+    Record(2);
+    TakeFirstScanAsZero(*project, project->files.dataFile);
+    Start();
+    Move("home", "away");
+    Scan(45);
+    EXPECT_EQ(Live(1), 0);
+    ASSERT_TRUE(EditSettings([](ProjectSettings& settings) { settings.zeroMeasurement.selected = -1; }));
+    Scan(1);
+    EXPECT_EQ(Live(1), 1);
+}
+
 TEST_F(ChangedRecording, ASecondCopyGoesOnWhenAnInputIsChangedDuringAnOutage)
 {
     MakeReadyForOutage("copy/Plant.pro");

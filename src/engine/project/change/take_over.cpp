@@ -402,6 +402,8 @@ void TakeOverConfiguration(CProject& project, const CProject& source, ChannelLis
 
     if (newMath && !takePreparedMath)
         InitMath(project, true);
+    if (newZero)
+        ForgetZeroValues(project);
     if (newMath || newZero)
         ReadZeroMeasurement(project);
     if (newMath)

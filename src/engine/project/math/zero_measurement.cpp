@@ -103,3 +103,8 @@ bool ReadZeroMeasurement(CProject& project)
         ServiceMessage(text::ZeroMeasurementUnreadable);
     return found;
 }
+
+void ForgetZeroValues(CProject& project)
+{
+    SetZeroValues(project, {});
+}
