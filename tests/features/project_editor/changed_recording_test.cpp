@@ -565,10 +565,15 @@ TEST_F(ChangedRecording, TotalizersLoseNoScanToASaveOrARestart)
     ChangeAFormula();
     Scan(1);
     EXPECT_EQ(Live(3), 8);
+    user.cancelAtPercent = 0;
+    ChangeAFormula();
+    user.cancelAtPercent.reset();
+    Scan(1);
+    EXPECT_EQ(Live(3), 9);
     Stop();
     engine.clock.Advance(5);
     Start();
-    EXPECT_EQ(Live(3), 9);
+    EXPECT_EQ(Live(3), 10);
 }
 
 TEST_F(ChangedRecording, GapsAreFilledFromEveryFileDeviceAndHeldValueOfAProject)
@@ -738,6 +743,22 @@ TEST_F(ChangedRecording, AReferenceThatIsSwitchedOffDuringAnOutageNoLongerCounts
     ASSERT_TRUE(EditSettings([](ProjectSettings& settings) { settings.zeroMeasurement.selected = -1; }));
     Scan(1);
     EXPECT_EQ(Live(1), 1);
+}
+
+TEST_F(ChangedRecording, TotalizersGoOnWhenAFormulaIsChangedDuringAnOutage)
+{
+    MakeReadyForOutage("copy");
+    AddTestMathChannel(*project, "TR1_1D");
+    Start();
+    Scan(5);
+    Flush();
+    Move("home", "away");
+    Scan(45);
+    ASSERT_TRUE(project->files.path.Get().startsWith(TestPath("alt")));
+    const double sum = Live(3);
+    ChangeAFormula();
+    Scan(1);
+    EXPECT_EQ(Live(3), sum + 1);
 }
 
 TEST_F(ChangedRecording, ASecondCopyGoesOnWhenAnInputIsChangedDuringAnOutage)

@@ -396,6 +396,9 @@ TEST_F(Scripts, InitMathKeepsTheSumsOfARunningMeasurement)
     EXPECT_EQ(Value("InitMath(0)"), "1");
     engine.Run(1, 0.5);
     EXPECT_EQ(project->channels[1].run.current.value, before + 1);
+    EXPECT_EQ(Value("SaveProjectConfigurationEx(\"\", 2)"), "1");
+    engine.Run(1, 0.5);
+    EXPECT_EQ(project->channels[1].run.current.value, before + 2);
 }
 
 TEST_F(Scripts, ALimitByAnotherChannelFollowsItInAnOpenConfigurationWindow)

@@ -26,6 +26,7 @@
 #include "engine/project/model/state/project_variables.h"
 #include "engine/project/model/state/recorded_data.h"
 #include "engine/project/model/state/remote_state.h"
+#include "engine/project/model/state/save_target.h"
 #include "engine/project/model/state/statistic_results.h"
 #include "engine/project/model/state/view_state.h"
 #include "engine/project/recording/reading/consumption.h"
@@ -279,26 +280,37 @@ TotalizersById RunningTotalizers(const CProject& project)
     return totalizers;
 }
 
+/// Gives the totalizers the sums that they had while they were running. False when one of them was not.
+bool KeepSums(CProject& project, const TotalizersById& running)
+{
+    const std::scoped_lock lock(project.math.lock);
+    bool complete = true;
+    for (TotalizerInfo& totalizer : project.math.running.totalizers) {
+        const Channel* channel = project.channels.Find(totalizer.channelNumber);
+        const auto former = std::ranges::find_if(running, [&](const auto& each) {
+            const auto& [id, old] = each;
+            return channel && id == UniqueIdOf(*channel) && old.multiple == totalizer.multiple &&
+                   old.unit == totalizer.unit;
+        });
+        complete &= former != running.end();
+        if (former == running.end())
+            continue;
+        totalizer.periodStart = former->second.periodStart;
+        totalizer.sum = former->second.sum;
+        totalizer.lastValue = former->second.lastValue;
+    }
+    return complete;
+}
+
 /// Totalizers are read back from the files. Where those lack scans, the ones that were running know better.
 void RestartMath(CProject& project, const TotalizersById& running)
 {
     const bool recorded =
         project.math.prepared.totalizers.empty() || TheSaveManager().WaitForProjectSaved(project, SaveWaitSeconds);
-    ResetMathStates(project);
-    if (recorded && project.settings.reduction.type == ReductionType::Off)
-        return;
-    const std::scoped_lock lock(project.math.lock);
-    for (TotalizerInfo& totalizer : project.math.running.totalizers) {
-        const Channel* channel = project.channels.Find(totalizer.channelNumber);
-        for (const auto& [id, old] : running) {
-            if (channel && id == UniqueIdOf(*channel) && old.multiple == totalizer.multiple &&
-                old.unit == totalizer.unit) {
-                totalizer.periodStart = old.periodStart;
-                totalizer.sum = old.sum;
-                totalizer.lastValue = old.lastValue;
-            }
-        }
-    }
+    const bool complete = ResetMathStates(project);
+    if (!complete || !recorded || project.settings.reduction.type != ReductionType::Off ||
+        project.saving.inAlternativeFolder)
+        KeepSums(project, running);
 }
 
 /// Everything that other threads read, in one step.
@@ -415,16 +427,28 @@ void TakeOverConfiguration(CProject& project, const CProject& source, ChannelLis
     ContinueSchedules(project, schedules);
 }
 
+void RestartRunningMath(CProject& project)
+{
+    if (!project.IsMeasuring())
+        return;
+    const ProjectLock hold(project);
+    SaveData(project, {.flush = true});
+    const TotalizersById totalizers = RunningTotalizers(project);
+    CopyMathState(project);
+    ResetMathFunctions(project);
+    // Only new ones are read back from the files, which takes long after many scans.
+    if (!KeepSums(project, totalizers)) {
+        RestartMath(project, totalizers);
+        KeepSums(project, totalizers);
+    }
+}
+
 bool RecompileMath(CProject& project)
 {
     if (!InitMath(project, true))
         return false;
     ReadZeroMeasurement(project);
-    if (!project.IsMeasuring())
-        return true;
-    const ProjectLock hold(project);
-    SaveData(project, {.flush = true});
-    RestartMath(project, RunningTotalizers(project));
+    RestartRunningMath(project);
     return true;
 }
 

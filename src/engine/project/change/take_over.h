@@ -49,9 +49,12 @@ void TakeOverConfiguration(CProject& project, const CProject& source, TakeMath t
 void TakeOverConfiguration(CProject& project, const CProject& source, ChannelList channels, TakeMath takeMath,
                            bool wholeLists);
 
-/// After formulas were changed in the project itself. Those of a running measurement start anew, but for the
-/// totalizers, which go on. False when a formula is faulty.
+/// After formulas were changed in the project itself, whose running measurement goes on with the new ones. False when
+/// one is faulty.
 bool RecompileMath(CProject& project);
+/// Lets a running measurement use what `InitMath` has prepared. Its formulas start anew, but for the totalizers, which
+/// go on.
+void RestartRunningMath(CProject& project);
 
 /// What the measurement and the windows have changed in `source`, and nothing that a configuration edits.
 void CopyRunState(Channel& channel, const Channel& source);

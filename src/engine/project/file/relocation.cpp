@@ -1,15 +1,16 @@
 #include "engine/project/file/relocation.h"
 
+#include "common/connector.h"
 #include "common/files/files.h"
 #include "common/files/paths.h"
 #include "common/format.h"
+#include "engine/project/change/take_over.h"
 #include "engine/project/file/file_names.h"
 #include "engine/project/file/follow_up_files.h"
 #include "engine/project/file/project_file.h"
 #include "engine/project/file/recording_lock.h"
 #include "engine/project/lifecycle/project_lookup.h"
 #include "engine/project/math/math_preparation.h"
-#include "engine/project/model/interfaces/measurement_control.h"
 #include "engine/project/model/interfaces/project_views.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/project_locks.h"
@@ -39,15 +40,6 @@ void MoveToPath(CProject& project, const QString& path)
         RemoveFollowUpFiles(path);
 }
 
-void PrepareMathAgain(CProject& project)
-{
-    InitMath(project, true);
-    if (project.IsMeasuring()) {
-        const ProjectLock lock(project);
-        CopyMathState(project);
-    }
-}
-
 /// With what a broken write may have added.
 std::int64_t LengthOfRecording(const CProject& project)
 {
@@ -73,8 +65,8 @@ bool ChangeProjectPath(CProject& project, const QString& newPath, Flags<PathChan
 {
     if (!newPath.isEmpty())
         MoveToPath(project, newPath);
-    if (flags.Has(PathChange::PrepareMath))
-        PrepareMathAgain(project);
+    if (flags.Has(PathChange::PrepareMath) && InitMath(project, true))
+        RestartRunningMath(project);
     if (SaveProjectFile(project) != SaveResult::Saved)
         return false;
     if (!newPath.isEmpty()) {

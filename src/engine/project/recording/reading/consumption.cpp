@@ -136,8 +136,9 @@ std::optional<TimeValue> FeedMeters(std::vector<Meter>& meters, RecordedDataRead
     return nextTime;
 }
 
-/// As the measurement does, so that they go on from where it left them. Cancelling leaves them as they were.
-void AddRecordedScans(CProject& project, std::vector<TotalizerInfo>& totalizers, TimeValue now)
+/// As the measurement does, so that they go on from where it left them. Cancelling leaves them as they were, and gives
+/// false.
+bool AddRecordedScans(CProject& project, std::vector<TotalizerInfo>& totalizers, TimeValue now)
 {
     const TimeValue from = LimitToTotalizerStart(totalizers, now);
     ReadOptions read{.range = TimeRange{from, TimeValueLimit}};
@@ -145,14 +146,14 @@ void AddRecordedScans(CProject& project, std::vector<TotalizerInfo>& totalizers,
         read.channels.push_back(totalizer.channelNumber - 1);
     RecordedDataReader reader(project, read);
     if (!reader.HasData())
-        return;
+        return true;
 
     BusyWindow busy(text::ScanningData, now - from);
     std::vector<TotalizerInfo> summed = totalizers;
     // A counter goes on from the reading before its period.
     for (reader.SeekBlock(reader.FindTime(from) - 1); reader.Next();) {
         if (!busy.Update(reader.Time() - from))
-            return;
+            return false;
         const double step = project.settings.reduction.intervalSaving ? reader.Step() : 0;
         for (TotalizerInfo& totalizer : summed) {
             const int position = totalizer.channelNumber - 1;
@@ -169,6 +170,7 @@ void AddRecordedScans(CProject& project, std::vector<TotalizerInfo>& totalizers,
         }
     }
     totalizers = std::move(summed);
+    return true;
 }
 
 } // namespace
@@ -221,7 +223,7 @@ TimeValue LimitToTotalizerStart(CProject& project, TimeValue time)
     return LimitToTotalizerStart(project.math.running.totalizers, time);
 }
 
-void RestoreTotalizers(CProject& project)
+bool RestoreTotalizers(CProject& project)
 {
     std::unique_lock dataLock(DataFileLock());
     std::vector<TotalizerInfo> totalizers = project.math.prepared.totalizers;
@@ -231,19 +233,20 @@ void RestoreTotalizers(CProject& project)
     for (TotalizerInfo& totalizer : totalizers)
         totalizer.Reset(now);
     const auto hasChannel = [&](const TotalizerInfo& each) { return project.channels.Find(each.channelNumber); };
-    if (!totalizers.empty() && std::ranges::all_of(totalizers, hasChannel))
-        AddRecordedScans(project, totalizers, now);
+    const bool complete = totalizers.empty() || !std::ranges::all_of(totalizers, hasChannel) ||
+                          AddRecordedScans(project, totalizers, now);
 
     const std::scoped_lock dataLockAgain(DataFileLock());
     const std::scoped_lock mathLock(project.math.lock);
     // The records belong to the calls of the formulas; the running ones may be older than the prepared.
     if (project.math.running.formulas == project.math.prepared.formulas)
         project.math.running.totalizers = std::move(totalizers);
+    return complete;
 }
 
-void ResetMathStates(CProject& project)
+bool ResetMathStates(CProject& project)
 {
     CopyMathState(project);
     ResetMathFunctions(project);
-    RestoreTotalizers(project);
+    return RestoreTotalizers(project);
 }

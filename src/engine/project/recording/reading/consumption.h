@@ -54,8 +54,10 @@ bool ComputeConsumption(CProject& project, TimeValue start, TimeValue end, std::
 TimeValue LimitToTotalizerStart(std::span<const TotalizerInfo> totalizers, TimeValue time);
 TimeValue LimitToTotalizerStart(CProject& project, TimeValue time);
 
-/// Gives each running totalizer the sum that was recorded since its period began.
-void RestoreTotalizers(CProject& project);
+/// Gives each running totalizer the sum that was recorded since its period began. False when the user has cancelled:
+/// then they begin at 0.
+bool RestoreTotalizers(CProject& project);
 
-/// Before a measurement: fresh running math state, but for the totalizers, which go on.
-void ResetMathStates(CProject& project);
+/// Before a measurement: fresh running math state, but for the totalizers, which go on. Gives what `RestoreTotalizers`
+/// does.
+bool ResetMathStates(CProject& project);
