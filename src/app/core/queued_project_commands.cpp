@@ -67,7 +67,7 @@ std::shared_ptr<CProject> ReadReceivedProject(const QString& path)
 }
 
 /// What has changed here since the client has loaded the project stays, unless the client has changed it, too.
-ConfigurationChanges KeepNewerSettings(const CProject& project, CProject& received, const QByteArray& loadedFile)
+ConfigurationChanges KeepNewerSettings(CProject& project, CProject& received, const QByteArray& loadedFile)
 {
     const auto text = ProjectText::Split(loadedFile);
     const std::shared_ptr<CProject> loaded = MakeProject();

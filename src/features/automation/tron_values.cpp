@@ -4,8 +4,8 @@
 #include "common/files/file_content.h"
 #include "common/files/files.h"
 #include "common/files/folders.h"
+#include "engine/project/change/channel_prints.h"
 #include "engine/project/model/channels/channel_ops.h"
-#include "engine/project/model/channels/project_channels.h"
 #include "engine/project/model/project.h"
 #include "engine/project/recording/reading/data_file_state.h"
 #include "engine/project/runtime/runtime_support.h"
@@ -172,10 +172,9 @@ bool SetChannelText(TronCall& call)
     const ConfigurationLock lock(*project);
     change(channel->settings);
     // An open configuration window shows it, too, and will save it.
-    const int id = channel->settings.uniqueId;
-    const std::shared_ptr<CProject> copy = id != 0 ? project->edit.workingCopy.lock() : nullptr;
-    if (Channel* edited = copy ? FindChannelById(*copy, id) : nullptr)
+    if (Channel* edited = FindInWorkingCopy(*project, *channel))
         change(edited->settings);
+    NoteChangeOfBoth(*project, *channel);
     return true;
 }
 

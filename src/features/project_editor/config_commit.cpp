@@ -427,6 +427,14 @@ void AnnounceLocalSave(const ConfigSession& session, bool usedDynamicAlarmFile)
     Connected<BatchFiles>().OnProjectModified(project);
 }
 
+/// Both have the same from now on.
+void NoteTakenOver(ConfigSession& session)
+{
+    DoLongWork("Saving project...", BusyFlag::NoCancel,
+               [&](const WorkReport&) { session.followed = NoteConfiguration(*session.editProject); });
+    ShareChannelPrints(session.editProject, session.followed.channels);
+}
+
 } // namespace
 
 void RemoveStaleFiles(const CProject& project)
@@ -475,7 +483,7 @@ CommitResult CommitConfiguration(ConfigSession& session)
     if (!written || (IsOnServer(document) && !SendToServer(session))) {
         session.SetModified();
         if (session.editingCopy)
-            session.followed = NoteConfiguration(*session.editProject);
+            NoteTakenOver(session);
         return CommitResult::NotWritten;
     }
 

@@ -87,8 +87,10 @@ void MakeWorkingCopy(ConfigSession& session)
         session.followed = NoteConfiguration(*session.editProject);
     };
     if (session.document->channels.Count() < ManyChannels)
-        return copy();
-    DoLongWork("Opening project...", BusyFlag::NoCancel, [&](const WorkReport&) { copy(); });
+        copy();
+    else
+        DoLongWork("Opening project...", BusyFlag::NoCancel, [&](const WorkReport&) { copy(); });
+    ShareChannelPrints(session.editProject, session.followed.channels);
 }
 
 void BeginWorkingCopy(ConfigSession& session)

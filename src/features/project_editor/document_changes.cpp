@@ -1,11 +1,13 @@
 #include "features/project_editor/document_changes.h"
 
+#include "common/busy.h"
 #include "common/connector.h"
 #include "engine/hooks/resource_analyses.h"
 #include "engine/project/change/take_over.h"
 #include "engine/project/groups/channel_removal.h"
 #include "engine/project/model/channels/channel_ops.h"
 #include "engine/project/model/channels/channel_renumbering.h"
+#include "engine/project/runtime/runtime_support.h"
 
 #include <algorithm>
 #include <ranges>
@@ -36,26 +38,6 @@ auto MembersOf(OneOf<ProjectSettings> auto& settings)
                     functionFile, polynomialFile, aliases, userCurves, alarms, dynamicAlarmFiles, automation, analyses,
                     reports, groups, groupManager, referenceFile, tripLines, userColors, defaultPrintLayouts,
                     onlineLayout, offlineLayout, presetTimes, columns, userColumns, tagManagement, screens);
-}
-
-auto MembersOf(OneOf<ChannelSettings> auto& settings)
-{
-    auto& [deviceType, zeroCorrection, dataMode, specifier, color, displayHigh, displayLow, decimals, automaticDecimals,
-           options, marker, display, divisor, savingType, savingValue, uniqueId, type, integratorMaximum, lineWidth,
-           numberFormat, inputName, unit, tag, comment, formula, levels, outputs, alarmAnalogOutputs, userColumns,
-           sqlColumnName, deviceSerial] = settings;
-    return std::tie(deviceType, zeroCorrection, dataMode, specifier, color, displayHigh, displayLow, decimals,
-                    automaticDecimals, options, marker, display, divisor, savingType, savingValue, uniqueId, type,
-                    integratorMaximum, lineWidth, numberFormat, inputName, unit, tag, comment, formula, levels, outputs,
-                    alarmAnalogOutputs, userColumns, sqlColumnName, deviceSerial);
-}
-
-auto MembersOf(OneOf<AlarmLevelSettings> auto& level)
-{
-    auto& [enabled, type, valueText, delayText, hysteresis, priority, colour, actions, flags, ackOutputName,
-           ackOutputDuration, infolinkPath, ackDelayText, alarmGroups, extendedDelay] = level;
-    return std::tie(enabled, type, valueText, delayText, hysteresis, priority, colour, actions, flags, ackOutputName,
-                    ackOutputDuration, infolinkPath, ackDelayText, alarmGroups, extendedDelay);
 }
 
 auto MembersOf(OneOf<ProjectDescription> auto& description)
@@ -129,30 +111,6 @@ concept Apart =
 class Follower {
 public:
     template <class T>
-    static bool AreEqual(const T& a, const T& b)
-    {
-        return a == b;
-    }
-
-    template <Record T>
-    static bool AreEqual(const T& a, const T& b)
-    {
-        return [&]<std::size_t... I>(std::index_sequence<I...>, const auto& x, const auto& y)
-        {
-            return (AreEqual(std::get<I>(x), std::get<I>(y)) && ...);
-        }
-        (MemberIndexes<T>(), MembersOf(a), MembersOf(b));
-    }
-
-    static bool AreEqual(const std::array<AlarmLevelSettings, AlarmLevelCount>& a,
-                         const std::array<AlarmLevelSettings, AlarmLevelCount>& b)
-    {
-        return std::ranges::equal(a, b, [](const auto& x, const auto& y) { return AreEqual(x, y); });
-    }
-
-    static bool AreEqual(const AlarmLevelFlags& a, const AlarmLevelFlags& b) { return a.Load() == b.Load(); }
-
-    template <class T>
     static void Follow(T& edited, const T& before, const T& now)
     {
         if constexpr (OnlyOfDocument<T>)
@@ -195,13 +153,6 @@ public:
         const auto changed =
             static_cast<typename Flags<Enum>::Word>((now.Raw() ^ before.Raw()) & ~(edited.Raw() ^ before.Raw()));
         edited.Toggle(Flags<Enum>::FromRaw(changed));
-    }
-
-    static void Follow(AlarmLevelFlags& edited, const AlarmLevelFlags& before, const AlarmLevelFlags& now)
-    {
-        AlarmLevelFlags::Value flags = edited.Load();
-        Follow(flags, before.Load(), now.Load());
-        edited.Store(flags);
     }
 
 private:
@@ -330,66 +281,77 @@ void FollowSettings(ProjectSettings& edited, const ProjectSettings& before, cons
     FollowZeroMeasurement(edited.zeroMeasurement, before.zeroMeasurement, now.zeroMeasurement);
 }
 
-void RenumberReferences(ChannelSettings& settings, const ChannelRenumbering& renumber)
-{
-    for (AlarmLevelSettings& level : settings.levels)
-        RenumberLevelReferences(level, renumber);
-    settings.formula = RewriteChannelReferences(settings.formula, renumber);
-}
-
 /// Returns whether the channel has another formula now.
-bool FollowChannel(Channel& edited, ChannelSettings before, ChannelSettings now, const CProject& configuration,
-                   const std::optional<ChannelRenumbering>& renumbering)
+bool FollowChannel(Channel& edited, int place, const ChannelSettings& now, const CProject& configuration,
+                   ChannelPrints& before, const ChannelNumbering* numbering)
 {
-    if (renumbering) {
-        RenumberReferences(before, *renumbering);
-        RenumberReferences(now, *renumbering);
-    }
     const auto math = [&] {
         return std::pair(edited.settings.formula, edited.settings.options.Has(ChannelOption::MathOn));
     };
     const auto formerMath = math();
-    Follower::Follow(edited.settings, before, now);
+    before.Follow(place, edited.settings, now, numbering);
     for (int level = 0; level < AlarmLevelCount; ++level)
         UpdateLevelActionFlags(edited, configuration, level);
     return math() != formerMath;
 }
 
 /// Scripts add channels at the end. Returns whether there are any.
-bool AppendNewChannels(CProject& configuration, const CProject& project, std::vector<ChannelSettings>& known)
+bool AppendNewChannels(CProject& configuration, const CProject& project, ChannelPrints& known)
 {
     const int oldCount = configuration.channels.Count();
-    for (auto place = static_cast<int>(known.size()); place < project.channels.Count(); ++place) {
+    for (int place = known.Count(); place < project.channels.Count(); ++place) {
         Channel added;
         added.settings = project.channels[place].settings;
-        known.push_back(added.settings);
+        known.Append(added.settings);
         configuration.channels.Append(std::move(added));
     }
     if (configuration.channels.Count() == oldCount)
         return false;
+    if (const auto renumbering = FollowChannels(ChannelIds(project), configuration)) {
+        for (int place = oldCount; place < configuration.channels.Count(); ++place)
+            RenumberReferences(configuration.channels[place].settings, *renumbering);
+    }
     ShiftGroupMembers(configuration, oldCount, [](int number) { return number; });
     return true;
 }
 
-ConfigurationChanges FollowEachChannel(CProject& configuration, const CProject& project,
-                                       std::vector<ChannelSettings>& before)
+/// Thousands of channels are compared while the windows stay painted.
+std::vector<int> ChangedPlaces(CProject& project, const ChannelPrints& before)
 {
-    const ChannelList& channels = project.channels;
-    const auto idOf = [](const Channel& channel) { return channel.settings.uniqueId; };
+    constexpr int ChannelsPerLock = 2000;
+    std::vector<int> changed;
+    const auto compare = [&] {
+        for (int place = 0; place < before.Count();) {
+            const ConfigurationLock lock(project);
+            for (const int end = std::min(place + ChannelsPerLock, before.Count()); place < end; ++place) {
+                if (!before.Fit(place, project.channels[place].settings))
+                    changed.push_back(place);
+            }
+        }
+    };
+    if (before.Count() < ManyChannels)
+        compare();
+    else
+        DoLongWork("Saving project...", BusyFlag::NoCancel, [&](const WorkReport&) { compare(); });
+    return changed;
+}
+
+ConfigurationChanges FollowEachChannel(CProject& configuration, CProject& project, ChannelPrints& before)
+{
+    const std::vector<int> ids = ChannelIds(project);
     // Only another configuration changes their order.
-    if (!std::ranges::equal(before, channels | std::views::take(std::ssize(before)), {}, &ChannelSettings::uniqueId,
-                            idOf))
+    if (!std::ranges::equal(before.UniqueIds(), ids | std::views::take(before.Count())))
         return {};
+    std::optional<ChannelNumbering> numbering;
+    if (const auto toCopy = FollowChannels(ids, configuration))
+        numbering = {*toCopy, FollowChannels(ChannelIds(configuration), project).value()};
     ConfigurationChanges changes;
-    const auto renumbering = FollowChannels(ChannelIds(project), configuration);
-    for (std::size_t place = 0; place < before.size(); ++place) {
-        const Channel& channel = channels[static_cast<int>(place)];
-        if (Follower::AreEqual(before[place], channel.settings))
-            continue;
-        const int number = renumbering ? (*renumbering)(channel.number) : channel.number;
+    for (const int place : ChangedPlaces(project, before)) {
+        const Channel& channel = project.channels[place];
+        const int number = numbering ? numbering->toCopy(channel.number) : channel.number;
         if (Channel* edited = configuration.channels.Find(number))
-            changes.math |= FollowChannel(*edited, before[place], channel.settings, configuration, renumbering);
-        before[place] = channel.settings;
+            changes.math |= FollowChannel(*edited, place, channel.settings, configuration, before,
+                                          numbering ? &*numbering : nullptr);
     }
     changes.channelList = AppendNewChannels(configuration, project, before);
     changes.math |= changes.channelList;
@@ -415,20 +377,18 @@ void FollowVariables(CProject& configuration, const std::vector<ProjectVariableI
 
 ConfigurationState NoteConfiguration(const CProject& project)
 {
-    ConfigurationState state{.settings = project.settings};
-    if (project.channels.Count() < ManyChannels) {
-        for (const Channel& channel : project.channels)
-            state.channels.push_back(channel.settings);
-    }
+    ConfigurationState state{.settings = project.settings, .channels = std::make_shared<ChannelPrints>()};
+    state.channels->Reserve(project.channels.Count());
+    for (const Channel& channel : project.channels)
+        state.channels->Append(channel.settings);
     const std::scoped_lock lock(project.variables.lock);
     state.variables = project.variables.list;
     return state;
 }
 
-ConfigurationChanges FollowProject(CProject& configuration, const CProject& project, ConfigurationState& before)
+ConfigurationChanges FollowProject(CProject& configuration, CProject& project, ConfigurationState& before)
 {
-    const ConfigurationChanges changes =
-        before.channels.empty() ? ConfigurationChanges() : FollowEachChannel(configuration, project, before.channels);
+    const ConfigurationChanges changes = FollowEachChannel(configuration, project, *before.channels);
     const auto renumbering = FollowChannels(ChannelIds(project), configuration);
     FollowSettings(configuration.settings, before.settings, project.settings, renumbering);
     configuration.settings.screens = ScreensOnChannelsOf(configuration, project);

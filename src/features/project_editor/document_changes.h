@@ -1,11 +1,12 @@
 #pragma once
 
+#include "engine/project/change/channel_prints.h"
 #include "engine/project/model/project.h"
 
 /// The configuration of a project at some time.
 struct ConfigurationState {
     ProjectSettings settings;
-    std::vector<ChannelSettings> channels; ///< none when they are many: another copy would take long
+    std::shared_ptr<ChannelPrints> channels;
     std::vector<ProjectVariableInfo> variables;
 };
 
@@ -19,4 +20,4 @@ struct ConfigurationChanges {
 /// Brings into a configuration what windows, scripts, remote programs and the measurement have changed in its project
 /// since both had `before`, which then is what they have now. Where the configuration has another value, too, that one
 /// holds. GUI thread.
-ConfigurationChanges FollowProject(CProject& configuration, const CProject& project, ConfigurationState& before);
+ConfigurationChanges FollowProject(CProject& configuration, CProject& project, ConfigurationState& before);

@@ -1,5 +1,6 @@
 // What others change in a project while its configuration is open, and what the user changes there: both are saved.
 
+#include "engine/project/change/alarm_level_changes.h"
 #include "engine/project/tokens/variables.h"
 #include "support/recording_plant.h"
 
@@ -179,6 +180,39 @@ TEST_F(DocumentChanges, WhatTheUserAndOthersBothChangeIsTheUsers)
     }));
     EXPECT_EQ(project->channels[0].settings.tag, "user");
     EXPECT_EQ(project->settings.description.comments[0], "user");
+}
+
+TEST_F(DocumentChanges, TheUserCanSetBackWhatAScriptHasChangedInTheOpenWindow)
+{
+    ASSERT_TRUE(Edit([&](ConfigSession& session) {
+        AlarmLevelSettings& edited = session.Channels()[0].settings.levels[0];
+        const QString former = edited.valueText;
+        ASSERT_TRUE(ApiSetChannelAlarmValue({*project, 1, 0}, 1, -1, "80"));
+        ASSERT_EQ(std::exchange(edited.valueText, former), "80");
+    }));
+    EXPECT_EQ(project->channels[0].settings.levels[0].valueText, "0");
+    EXPECT_TRUE(project->channels[0].settings.levels[0].enabled);
+}
+
+TEST_F(DocumentChanges, ThousandsOfChannelsKeepWhatOthersChangeMeanwhile)
+{
+    for (int count = 0; count < ManyChannels; ++count)
+        AddTestMathChannel(*project, "X1");
+    ASSERT_TRUE(Edit([&](ConfigSession& session) {
+        InsertChannels(session, InsertPosition::Top, {.device = {DeviceType::MATH, 1}});
+        session.Channels()[900].settings.tag = "User's";
+        project->channels[899].settings.color = 14;
+        project->channels[500].settings.formula = "X2";
+        AddTestMathChannel(*project, "X2");
+        AddTestMathChannel(*project, "X1+M1003").settings.tag = "Script's";
+    })) << user.shown.join('\n').toStdString();
+    ASSERT_EQ(project->channels.Count(), ManyChannels + 5);
+    EXPECT_EQ(project->channels[900].settings.tag, "User's");
+    EXPECT_EQ(project->channels[900].settings.color, 14);
+    EXPECT_EQ(project->channels[501].settings.formula, "X3");
+    EXPECT_EQ(project->channels[502].settings.formula, "X2");
+    EXPECT_EQ(project->channels[ManyChannels + 4].settings.tag, "Script's");
+    EXPECT_EQ(project->channels[ManyChannels + 4].settings.formula, "X2+M1004");
 }
 
 TEST_F(DocumentChanges, WhatIsChangedBetweenTwoAttemptsToSaveStays)

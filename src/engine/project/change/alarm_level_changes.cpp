@@ -5,6 +5,7 @@
 #include "engine/hooks/remote_client.h"
 #include "engine/hooks/remote_scripts.h"
 #include "engine/project/alarms/current_alarms.h"
+#include "engine/project/change/channel_prints.h"
 #include "engine/project/groups/channel_removal.h"
 #include "engine/project/model/channels/alarm_values.h"
 #include "engine/project/model/channels/channel_renumbering.h"
@@ -80,8 +81,7 @@ void ChangeLevelInWorkingCopy(const CProject& project, const Channel& channel, i
                               const AlarmLevelSettings& before)
 {
     const std::shared_ptr<CProject> copy = project.edit.workingCopy.lock();
-    const int id = channel.settings.uniqueId;
-    Channel* edited = !copy ? nullptr : id != 0 ? FindChannelById(*copy, id) : copy->channels.Find(channel.number);
+    Channel* const edited = FindInWorkingCopy(project, channel);
     if (!edited)
         return;
     const AlarmLevelSettings& now = channel.settings.levels[level];
@@ -103,6 +103,7 @@ void ChangeLevelInWorkingCopy(const CProject& project, const Channel& channel, i
         if (now.flags.Has(flag) != before.flags.Has(flag))
             target.flags.Assign(flag, now.flags.Has(flag));
     }
+    NoteChangeOfBoth(project, channel);
 }
 
 void NoteChangedAlarmLevel(CProject& project, int channel, int level)

@@ -256,6 +256,13 @@ void RenumberLevelReferences(AlarmLevelSettings& level, const ChannelRenumbering
     ShiftLevelChannelReferences(level, renumber);
 }
 
+void RenumberReferences(ChannelSettings& settings, const ChannelRenumbering& renumber)
+{
+    for (AlarmLevelSettings& level : settings.levels)
+        RenumberLevelReferences(level, renumber);
+    settings.formula = RewriteChannelReferences(settings.formula, renumber);
+}
+
 void RenumberChannels(ProjectSettings& settings, const ChannelRenumbering& renumber)
 {
     RenumberSettings(settings, renumber);

@@ -35,6 +35,9 @@ void ShiftGroupMembers(CProject& project, int oldCount, const ChannelRenumbering
 /// The channels that the level's limit, delay and event control name.
 void RenumberLevelReferences(AlarmLevelSettings& level, const ChannelRenumbering& renumber);
 
+/// Those of all levels, and those that the formula names.
+void RenumberReferences(ChannelSettings& settings, const ChannelRenumbering& renumber);
+
 /// The triggers, trip lines, user curves, formula placeholders and printouts that name channels.
 void RenumberChannels(ProjectSettings& settings, const ChannelRenumbering& renumber);
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "common/connector.h"
+#include "engine/project/change/channel_prints.h"
 #include "engine/project/model/channels/project_channels.h"
 #include "engine/project/model/project.h"
 #include "features/project_editor/config_session.h"
@@ -28,8 +29,11 @@ inline void ChangeWithWorkingCopy(CProject& project, const Channel& channel,
         if (changed)
             session.SetModified();
     });
-    if (!changed)
-        change(project, *project.channels.Find(channel.number));
+    if (changed)
+        return;
+    Channel& own = *project.channels.Find(channel.number);
+    change(project, own);
+    NoteChangeOfBoth(project, own);
 }
 
 } // namespace script
