@@ -28,6 +28,7 @@
 #include "engine/project/model/state/statistic_results.h"
 #include "engine/project/queues/command_queue.h"
 #include "engine/project/scan/scan_devices.h"
+#include "engine/project/scan/time_base.h"
 #include "engine/settings/program/settings.h"
 #include "engine/settings/startup/last_settings.h"
 #include "engine/settings/startup/program_paths.h"
@@ -176,8 +177,8 @@ TEST_F(Core, AClientCanChangeNoStoredChannelsOnceThereAreData)
 TEST_F(Core, AClientsConfigurationKeepsWhatHasChangedHereSinceTheClientLoadedTheProject)
 {
     struct Server : RemoteServer {
-        std::shared_ptr<QByteArray> ProjectFileOf(RemoteRequester, const QUuid&) override { return file; }
-        std::shared_ptr<QByteArray> file = std::make_shared<QByteArray>();
+        std::shared_ptr<ClientsProject> ProjectOf(RemoteRequester, const QUuid&) override { return known; }
+        std::shared_ptr<ClientsProject> known = std::make_shared<ClientsProject>();
         Connection<RemoteServer> connection{*this};
     } server;
     const ScriptedPrompts user;
@@ -185,7 +186,7 @@ TEST_F(Core, AClientsConfigurationKeepsWhatHasChangedHereSinceTheClientLoadedThe
     settings.dynamicAlarmFiles = {{.name = "Cure"}, {.name = "Dry"}};
     settings.zeroMeasurement.records = {{1000, "Cold"}, {2000, "Warm"}};
     ASSERT_EQ(SaveProjectFile(project), SaveResult::Saved);
-    *server.file = ReadTestFile(project.files.path);
+    server.known->file = ReadTestFile(project.files.path);
     const auto client = MakeProject();
     ASSERT_EQ(OpenProject(*client, project.files.path), ProjectOpenResult::Opened);
     const auto send = [&] {
@@ -195,6 +196,7 @@ TEST_F(Core, AClientsConfigurationKeepsWhatHasChangedHereSinceTheClientLoadedThe
 
     settings.description.comments[0] = "by a script";
     settings.onlineLayout = {"Start", true};
+    SetScanInterval(project, 7);
     project.channels[0].settings.tag = "by a script";
     client->channels[0].settings.comment = "by the client";
     settings.dynamicAlarmFiles.insert(settings.dynamicAlarmFiles.begin(), DAFInfo{.name = "Bake"});
@@ -206,6 +208,7 @@ TEST_F(Core, AClientsConfigurationKeepsWhatHasChangedHereSinceTheClientLoadedThe
     EXPECT_EQ(settings.description.comments[0], "by a script");
     EXPECT_EQ(settings.description.comments[1], "by the client");
     EXPECT_EQ(settings.onlineLayout.reference, "Start");
+    EXPECT_EQ(settings.interval.seconds, 7);
     EXPECT_EQ(project.channels[0].settings.tag, "by a script");
     EXPECT_EQ(project.channels[0].settings.comment, "by the client");
     EXPECT_EQ(settings.alarms.dynamicAlarmFileIndex, 2);

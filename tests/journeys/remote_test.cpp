@@ -14,6 +14,7 @@
 #include "engine/hooks/remote_client.h"
 #include "engine/hooks/remote_commands.h"
 #include "engine/hooks/remote_scripts.h"
+#include "engine/project/change/alarm_level_changes.h"
 #include "engine/project/change/take_over.h"
 #include "engine/project/events/channel_event_edit.h"
 #include "engine/project/events/event_log.h"
@@ -391,6 +392,26 @@ TEST_F(RemoteLink, AClientMakesStartsChangesAndStopsAProjectOnTheServer)
     TypeInCell(editor->Grid(), 1, ConfigColumn::Tag, "Oven top");
     Click(*editor, ConfigView::IdSave);
     EXPECT_TRUE(ReadTestFile(path).contains("Oven top")) << qPrintable(user.shown.join('\n'));
+    ASSERT_TRUE(Follows("Oven"));
+
+    // What was changed meanwhile can be set back to what the client had loaded.
+    const auto limitOnServer = [&] {
+        const auto stored = MakeProject(OpenKind::Hidden);
+        return OpenProject(*stored, path) == ProjectOpenResult::Opened
+                   ? stored->channels[0].settings.levels[0].valueText
+                   : QString();
+    };
+    ASSERT_TRUE(ApiSetChannelAlarmValue({*View("Oven"), 1, 0}, 1, -1, "80"));
+    ASSERT_TRUE(Soon([&] { return limitOnServer() == "80"; }));
+    ASSERT_TRUE(Follows("Oven"));
+    ASSERT_TRUE(RunCommand(Cmd::ProjectConfiguration));
+    editor = dynamic_cast<ConfigView*>(ActiveXView());
+    ASSERT_TRUE(editor);
+    editor->Edit([](ConfigSession& session) {
+        EXPECT_EQ(std::exchange(session.Channels()[0].settings.levels[0].valueText, "0"), "80");
+    });
+    Click(*editor, ConfigView::IdSave);
+    EXPECT_EQ(limitOnServer(), "0") << qPrintable(user.shown.join('\n'));
     ASSERT_TRUE(Follows("Oven"));
 
     user.answers = {REQ_CONFIRMED};

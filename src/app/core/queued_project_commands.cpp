@@ -29,6 +29,8 @@
 #include "engine/project/runtime/triggers.h"
 #include "engine/project/scan/time_base.h"
 #include "features/project_editor/document_changes.h"
+#include "features/remote/wire/payload_reader.h"
+#include "features/remote/wire/remote_records.h"
 
 #include <algorithm>
 #include <map>
@@ -67,13 +69,18 @@ std::shared_ptr<CProject> ReadReceivedProject(const QString& path)
 }
 
 /// What has changed here since the client has loaded the project stays, unless the client has changed it, too.
-ConfigurationChanges KeepNewerSettings(CProject& project, CProject& received, const QByteArray& loadedFile)
+ConfigurationChanges KeepNewerSettings(CProject& project, CProject& received, const ClientsProject& known)
 {
-    const auto text = ProjectText::Split(loadedFile);
+    const auto text = ProjectText::Split(known.file);
     const std::shared_ptr<CProject> loaded = MakeProject();
     if (text)
         text->ReadHead(*loaded, true);
     if (text && text->ReadBody(*loaded)) {
+        for (const auto& [place, entry] : known.levels) {
+            PayloadReader reader(entry);
+            if (Channel* channel = loaded->channels.Find(place.first))
+                TakeAlarmSettingChange(ReadAlarmSettingChange(reader), channel->settings.levels[place.second]);
+        }
         ConfigurationState state = NoteConfiguration(*loaded);
         return FollowProject(received, project, state);
     }
@@ -174,9 +181,9 @@ ReloadResult TakeReceivedConfiguration(CProject& project, Command command)
     if (!received)
         return ReloadResult::Unreadable;
     received->settings.origin = project.settings.origin;
-    const std::shared_ptr<QByteArray> clientsFile =
-        Connected<RemoteServer>().ProjectFileOf(command.client, project.settings.guid);
-    const ConfigurationChanges newer = KeepNewerSettings(project, *received, clientsFile ? *clientsFile : QByteArray());
+    const std::shared_ptr<ClientsProject> known =
+        Connected<RemoteServer>().ProjectOf(command.client, project.settings.guid);
+    const ConfigurationChanges newer = KeepNewerSettings(project, *received, known ? *known : ClientsProject());
     received->files.path = project.files.path.Get();
     InitMath(*received, true);
     PresetIntervalClass(*received);
@@ -191,8 +198,8 @@ ReloadResult TakeReceivedConfiguration(CProject& project, Command command)
         ApplyConfiguration(project, *received, takeMath, ChangeLogMode::Received);
     else if (ChangeRunningProject(project, *received, takeMath, ChangeLogMode::Received) != StartResult::Started)
         return ReloadResult::NotNow;
-    if (clientsFile)
-        *clientsFile = ReadFileToBuffer(command.text1);
+    if (known)
+        *known = {ReadFileToBuffer(command.text1)};
     if (const auto renumbering = FollowChannels(formerIds, project))
         Connected<WindowLayouts>().FollowChannels(project, *renumbering,
                                                   Connected<RemoteServer>().IsCompanion(command.client));

@@ -2,9 +2,17 @@
 
 #include "engine/hooks/remote_messages.h"
 
+#include <map>
 #include <memory>
 
 class CProject;
+
+/// A project as a client knows it, from which it makes a configuration.
+struct ClientsProject {
+    QByteArray file; ///< as it has loaded or changed it; empty when that is not known
+    /// What it has been told since of alarm levels, by channel number and level.
+    std::map<std::pair<int, int>, QByteArray> levels;
+};
 
 /// The clients that watch this instance. Unconnected, there are none. Any thread.
 class RemoteServer {
@@ -17,9 +25,8 @@ public:
     virtual int ZServFindClient(RemoteRequester /*requester*/) { return NoClient; }
     /// The desktop program beside a service, which has the same files.
     virtual bool IsCompanion(RemoteRequester /*requester*/) { return false; }
-    /// The project file as the client knows it, from which it makes a configuration. Empty when that is not known, null
-    /// when the client has gone. GUI thread.
-    virtual std::shared_ptr<QByteArray> ProjectFileOf(RemoteRequester /*requester*/, const QUuid& /*project*/)
+    /// Null when the client has gone. GUI thread.
+    virtual std::shared_ptr<ClientsProject> ProjectOf(RemoteRequester /*requester*/, const QUuid& /*project*/)
     {
         return nullptr;
     }

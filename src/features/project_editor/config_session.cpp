@@ -367,6 +367,7 @@ QString FormatSampleRate(double value)
 
 void ShowSampleRate(ConfigSession& session, const ScanInterval& former, const ScanInterval& now)
 {
+    session.followed.settings.interval = now;
     ScanChoices& scan = session.scan;
     if (scan.sampleRate != FormatSampleRate(former.value) || scan.unit != former.unit)
         return;

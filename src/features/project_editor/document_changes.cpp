@@ -100,11 +100,10 @@ concept Record = requires(T& record)
 template <class T>
 concept OnlyOfDocument = OneOf<T, ImportInfo, HomeProject, BatchRestoreInfo>;
 
-/// What only a configuration changes, the sample rate, which is saved as the window shows it, and what has a function
-/// of its own.
+/// What only a configuration changes, and what has a function of its own.
 template <class T>
 concept Apart =
-    OneOf<T, AutomationSettings, ScanInterval, AlarmSettings, std::vector<DAFInfo>, ZeroMeasurementSettings,
+    OneOf<T, AutomationSettings, AlarmSettings, std::vector<DAFInfo>, ZeroMeasurementSettings,
           std::vector<ResourceAnalysisInfo>, std::vector<RAReportInfo>, std::optional<ChannelGroup>, ScreenDesign>;
 
 /// Takes what has changed in the document, unless the configuration has changed it, too.
@@ -145,6 +144,15 @@ public:
     static void Follow(QStringList& edited, const QStringList& before, const QStringList& now)
     {
         FollowList(edited, before, now);
+    }
+
+    static void Follow(ScanInterval& edited, const ScanInterval& before, const ScanInterval& now)
+    {
+        const auto areEqual = [](const ScanInterval& a, const ScanInterval& b) {
+            return a.value == b.value && a.unit == b.unit;
+        };
+        if (areEqual(edited, before) && !areEqual(now, before))
+            edited = now;
     }
 
     template <class Enum>

@@ -235,20 +235,14 @@ void ApplyAlarmSettingChange(CProject& view, Frame frame)
 {
     const std::scoped_lock lock(view.history.lock);
     for (PayloadReader reader(frame.payload); !reader.AtTextEnd();) {
-        const auto [number, level, sent, type] = ReadAlarmSettingChange(reader);
-        Channel* channel = view.channels.Find(number);
+        const AlarmSettingChange change = ReadAlarmSettingChange(reader);
+        const int level = change.level;
+        Channel* channel = view.channels.Find(change.channelNumber);
         if (!channel)
             continue;
         AlarmLevelSettings& settings = channel->settings.levels[level];
         const AlarmLevelSettings before = settings;
-        settings.enabled = sent.enabled;
-        settings.type = type.value_or(before.type);
-        settings.valueText = sent.valueText;
-        settings.delayText = sent.delayText;
-        settings.hysteresis = sent.hysteresis;
-        settings.flags = sent.flags;
-        if (level < StandardLevelCount)
-            settings.extendedDelay = sent.extendedDelay;
+        TakeAlarmSettingChange(change, settings);
         channel->run.levels[level].remoteLimit = ValueNotSet;
         ResolveAlarmReferences(*channel, view);
         ChangeLevelInWorkingCopy(view, *channel, level, before);

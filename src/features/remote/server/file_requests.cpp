@@ -59,7 +59,7 @@ void ZServReadProjectFile(ZServRequest& request)
     }
     request.ReplyCapped(ReadServedFile(project->files.path));
     RequireOfPeer(!request.reply.isEmpty());
-    request.client->projectFiles[request.header.guid] = std::make_shared<QByteArray>(request.reply);
+    request.client->projects[request.header.guid] = std::make_shared<ClientsProject>(request.reply);
     request.client->loadedChannels[request.header.guid] =
         std::make_shared<const std::vector<int>>(ChannelIds(*project));
 }

@@ -1,7 +1,7 @@
 #pragma once
 
 #include "common/system/main_tick_rest.h"
-#include "engine/hooks/remote_messages.h"
+#include "engine/hooks/remote_server.h"
 #include "engine/settings/users/user_records.h"
 
 #include <QUuid>
@@ -55,8 +55,7 @@ public:
     std::set<int> lockedDevices;
     /// By project, the unique ids of the channels as it has loaded them. Its own thread, or while that waits.
     std::map<QUuid, std::shared_ptr<const std::vector<int>>> loadedChannels;
-    /// By project, its file as the client has loaded or changed it. GUI thread.
-    std::map<QUuid, std::shared_ptr<QByteArray>> projectFiles;
+    std::map<QUuid, std::shared_ptr<ClientsProject>> projects; ///< GUI thread
 
 private:
     const MainTickUse m_tickUse; // the tick carries out what clients ask for

@@ -93,18 +93,18 @@ bool ZServModule::IsCompanion(RemoteRequester requester)
     return found;
 }
 
-std::shared_ptr<QByteArray> ZServModule::ProjectFileOf(RemoteRequester requester, const QUuid& project)
+std::shared_ptr<ClientsProject> ZServModule::ProjectOf(RemoteRequester requester, const QUuid& project)
 {
-    std::shared_ptr<QByteArray> file;
+    std::shared_ptr<ClientsProject> found;
     ForEachClient([&](ZServConnectionInfo& client) {
         if (client.Requester() != requester)
             return;
-        std::shared_ptr<QByteArray>& known = client.projectFiles[project];
+        std::shared_ptr<ClientsProject>& known = client.projects[project];
         if (!known)
-            known = std::make_shared<QByteArray>();
-        file = known;
+            known = std::make_shared<ClientsProject>();
+        found = known;
     });
-    return file;
+    return found;
 }
 
 bool ZServModule::ZServSendToClient(int client, ZClientMessage message, const RemotePayload& payload)
@@ -179,14 +179,22 @@ void ZServModule::SendAlarmSettingChanges(CProject& project)
     const std::vector<ChangedAlarmLevel> changes = std::exchange(project.alarms.changedLevels, {});
     lock.unlock();
 
-    QString entries;
-    std::set<std::pair<int, int>> sent;
+    std::map<std::pair<int, int>, QByteArray> entries;
     for (const auto& [number, level] : changes) {
-        if (const Channel* channel = project.channels.Find(number); channel && sent.emplace(number, level).second)
-            entries += FormatAlarmSettingChange(*channel, level);
+        if (const Channel* channel = project.channels.Find(number))
+            entries[{number, level}] = ToStoredText(FormatAlarmSettingChange(*channel, level));
     }
-    if (!entries.isEmpty())
-        ZServNotifyProjectClients(project, ZCLIENT_MSG_ALARM_LEVEL, {.text = ToStoredText(entries)});
+    if (entries.empty())
+        return;
+    QByteArray text;
+    for (const auto& [place, entry] : entries)
+        text += entry;
+    ZServNotifyProjectClients(project, ZCLIENT_MSG_ALARM_LEVEL, {.text = text});
+    ForEachClient([&](const ZServConnectionInfo& client) {
+        const auto known = client.projects.find(project.settings.guid);
+        for (auto entry = entries.begin(); known != client.projects.end() && entry != entries.end(); ++entry)
+            known->second->levels.insert_or_assign(entry->first, entry->second);
+    });
 }
 
 void ZServModule::SuspendClientThreads()

@@ -31,7 +31,7 @@ public:
 
     int ZServFindClient(RemoteRequester requester) override;
     bool IsCompanion(RemoteRequester requester) override;
-    std::shared_ptr<QByteArray> ProjectFileOf(RemoteRequester requester, const QUuid& project) override;
+    std::shared_ptr<ClientsProject> ProjectOf(RemoteRequester requester, const QUuid& project) override;
     bool ZServSendToClient(int client, ZClientMessage message, const RemotePayload& payload = {}) override;
     void ZServSendMessage(ZClientMessage message, const RemotePayload& payload = {}) override;
     void ZServNotifyProjectClients(const CProject& project, ZClientMessage message, const RemotePayload& payload = {},

@@ -259,3 +259,16 @@ AlarmSettingChange ReadAlarmSettingChange(PayloadReader& reader)
     CheckedIndex(static_cast<int>(delay.eventKind), static_cast<int>(AlarmEventKind::High) + 1);
     return change;
 }
+
+void TakeAlarmSettingChange(const AlarmSettingChange& change, AlarmLevelSettings& level)
+{
+    const AlarmLevelSettings& sent = change.settings;
+    level.enabled = sent.enabled;
+    level.type = change.type.value_or(level.type);
+    level.valueText = sent.valueText;
+    level.delayText = sent.delayText;
+    level.hysteresis = sent.hysteresis;
+    level.flags = sent.flags;
+    if (change.level < StandardLevelCount)
+        level.extendedDelay = sent.extendedDelay;
+}

@@ -116,3 +116,4 @@ struct AlarmSettingChange {
     std::optional<AlarmType> type = {};
 };
 AlarmSettingChange ReadAlarmSettingChange(PayloadReader& reader);
+void TakeAlarmSettingChange(const AlarmSettingChange& change, AlarmLevelSettings& level);
