@@ -15,6 +15,7 @@
 #include "engine/devices/config/device_config_file.h"
 #include "engine/hooks/automatic_actions.h"
 #include "engine/hooks/plugin_hooks.h"
+#include "engine/hooks/print_queue.h"
 #include "engine/hooks/program_control.h"
 #include "engine/hooks/web_notifications.h"
 #include "engine/project/change/project_copy.h"
@@ -353,6 +354,31 @@ TEST_F(Core, ANewProjectTakesNothingFromItsTemplateThatBelongsToTheRecordedData)
     EXPECT_TRUE(made.measurementStarts.times.empty());
     EXPECT_TRUE(made.home.path.Get().isEmpty());
     EXPECT_EQ(made.secondCopy.path, TestPath("copy/")) << "not into the file of the other project";
+}
+
+TEST_F(Core, AMeasurementThatStartsBeforeItsProjectHasClosedGoesOn)
+{
+    struct Printouts : PrintQueue {
+        int JobCountOf(const CProject&) override { return count; }
+        int count = 1;
+    } printouts;
+    ScriptedPrompts user;
+    Stop();
+    const Connection<PrintQueue> connection(printouts);
+    EXPECT_FALSE(CloseProject(project)) << "it is being printed";
+    Run({.code = MF_CMD_START_PROJECT, .projectGuid = project.settings.guid});
+    ASSERT_TRUE(QTest::qWaitFor([&] { return project.run.scanCount > 3; }, Patience));
+    printouts.count = 0;
+    const int scans = project.run.scanCount;
+    EXPECT_TRUE(QTest::qWaitFor([&] { return project.run.scanCount > scans + 20; }, Patience));
+
+    Stop();
+    std::optional<ProjectUse> use(project);
+    EXPECT_FALSE(CloseProject(project));
+    Run({.code = MF_CMD_START_PROJECT, .projectGuid = project.settings.guid});
+    EXPECT_FALSE(project.IsMeasuring()) << "everybody was told that it closes";
+    use.reset();
+    EXPECT_TRUE(QTest::qWaitFor([] { return ProjectDocuments().empty(); }, Patience));
 }
 
 TEST_F(Core, ANewerLocalCopyIsOfferedAndASingleProjectMakesWayOnlyWhenIdle)

@@ -28,7 +28,7 @@ bool CanStart(const CProject& project)
 {
     return (IsMeasurable(project.settings.origin) ||
             (project.IsRemoteView() && IsMeasurable(project.settings.storedOrigin))) &&
-           !project.IsMeasuring() && !IsBeingEdited(project);
+           !project.IsMeasuring() && !IsBeingEdited(project) && !project.document.closing;
 }
 
 bool IsRunningAnywhere(const CProject& project)

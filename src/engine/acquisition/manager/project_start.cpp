@@ -117,6 +117,8 @@ bool HasStandardCoding(const ScanDeviceEntry& entry)
 StartResult CheckProjectKind(const CProject& project, bool silent)
 {
     const ProjectSettings& settings = project.settings;
+    if (project.document.closing)
+        return Refuse("The project is being closed.", silent);
     if (IsRecordedElsewhere(project))
         return Refuse(LoadResourceText(text::ProjectInUse), silent);
     if (IsRecordedWithOtherChannels(project))
@@ -374,6 +376,8 @@ StartResult DAManager::PrepareMeasurement(CProject& project, StartOptions option
             options.Set(StartOption::Silent);
         StartResult result = CheckProjectKind(project, options.Has(StartOption::Silent));
         if (IsPositive(result)) {
+            // Or the measurement would end as soon as nobody else uses the project.
+            project.document.closePending = false;
             if (NameSecondCopyApart(project))
                 SaveConfiguration(project, true);
             GiveUpFormerSecondCopy(project);

@@ -208,7 +208,8 @@ void AssignBatchUnit(CProject& project, const ProjectOpenInfo& request)
     if (unit >= 0) {
         if (const std::shared_ptr<CProject> former = session.UnitProject(unit); former && former.get() != &project) {
             former->batch = {};
-            CloseProject(*former);
+            if (!HasUnsavedEdits(*former))
+                CloseProject(*former);
         }
         session.ResetUnit(unit);
         session.SetUnitProject(project, unit, true);

@@ -201,7 +201,8 @@ void BatchManager::CloseUnitProjects()
         session.batches.clear();
     });
     for (int unit = 0; HasUnit(unit); ++unit) {
-        if (const std::shared_ptr<CProject> project = UnitProject(unit); project && ReleaseUnitProject(unit))
+        if (const std::shared_ptr<CProject> project = UnitProject(unit);
+            project && ReleaseUnitProject(unit) && !HasUnsavedEdits(*project))
             CloseProject(*project);
     }
     m_unitsToResume.clear();
