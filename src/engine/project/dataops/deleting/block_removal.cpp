@@ -101,13 +101,14 @@ bool Remove(CProject& project, const QString& dataFile, BlockSpan blocks, bool m
 
 } // namespace
 
-std::optional<bool> RemoveBlocks(CProject& project, const QString& dataFile, BlockSpan blocks, bool markStart)
+std::optional<bool> RemoveBlocks(CProject& project, const QString& dataFile, BlockSpan blocks, bool markStart,
+                                 Flags<BusyFlag> flags)
 {
     const WaitCursor wait;
     const DataMaintenance maintenance(project);
     std::optional<bool> removed;
     try {
-        DoFileWork(GetFileSize64(dataFile), text::Delete, {},
+        DoFileWork(GetFileSize64(dataFile), text::Delete, flags,
                    [&](const WorkReport& report) { removed = Remove(project, dataFile, blocks, markStart, report); });
     } catch (const WorkCancelled&) {
     }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "common/prompts.h"
 #include "engine/project/dataops/copying/range_copy.h"
 
 #include <optional>
@@ -9,4 +10,5 @@ class CProject;
 /// Takes the blocks out of a data file and renews its index; a file that has none left is deleted. With `markStart`
 /// the first valid block after them becomes the start of a recording section. A failure or a crash leaves the file as
 /// it was, and so does the user who cancels, which gives nothing. Any thread but the save thread; hold no lock.
-std::optional<bool> RemoveBlocks(CProject& project, const QString& dataFile, BlockSpan blocks, bool markStart = false);
+std::optional<bool> RemoveBlocks(CProject& project, const QString& dataFile, BlockSpan blocks, bool markStart = false,
+                                 Flags<BusyFlag> flags = {});

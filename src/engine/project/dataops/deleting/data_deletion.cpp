@@ -276,9 +276,10 @@ bool DeleteDataRange(CProject& project, TimeRange range, DeleteFlags flags)
         TellViews(project, flags, ProjectViewHint::RestoreCursors);
         return removed && Fail();
     }
-    // From the last to the first, so that the numbers hold.
-    bool complete = std::all_of(blocks.rbegin() + 1, blocks.rend(),
-                                [&](BlockSpan span) { return RemoveBlocks(project, dataFile, span).value_or(false); });
+    // From the last to the first, so that the numbers hold. Once one is gone, it is too late to cancel.
+    bool complete = std::all_of(blocks.rbegin() + 1, blocks.rend(), [&](BlockSpan span) {
+        return RemoveBlocks(project, dataFile, span, false, BusyFlag::NoCancel).value_or(false);
+    });
     for (const QString& images : ListIRImageFiles(dataFile))
         complete &= DeleteImageRange(images, range.first, range.last) != ImageDeletion::Failed;
     ReplaceStarts(project, cut, newStart);
