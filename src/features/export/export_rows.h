@@ -32,6 +32,7 @@ public:
 
     /// False at the end, and once cancelled.
     bool Next();
+    bool IsCancelled() const { return m_cancelled; }
     TimeValue Time() const { return m_time; }
     const std::vector<Column>& Columns() const { return m_columns; }
     /// The texts of the row's events, joined.

@@ -68,7 +68,10 @@ bool PrintDocument(const DocumentSetup& setup, const PrintScope& scope,
     bool printed = false;
     PrintDocument(setup, [&](QPagedPaintDevice& device) {
         const std::shared_ptr<PageContent> content = make();
-        printed = content && !content->IsCancelled() && PrintPages(device, *content, setup.layout, attended);
+        // Then the chosen file is still as it was.
+        if (content && content->IsCancelled())
+            return attended.showsProgress;
+        printed = content && PrintPages(device, *content, setup.layout, attended);
         if (printed || !content || !content->IsCancelled())
             return printed;
         RemovePrintedFile(device);

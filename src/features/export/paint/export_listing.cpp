@@ -148,6 +148,8 @@ void ExportListing::ReadRows(const CProject& project, const ExportSettings& sett
             m_values.emplace_back(column.Mean());
         m_isTooLong = m_values.size() + m_timeLines.size() * ValuesPerTime > MostValues;
     }
+    if (rows.IsCancelled())
+        Cancel();
 }
 
 int ExportListing::ColumnWidth(const QPainter& painter) const

@@ -6,7 +6,7 @@
 /// An export on paper: header blocks, then for each row its time and its values in columns. GUI thread.
 class ExportListing : public PageContent {
 public:
-    /// Reads all the rows.
+    /// Reads all the rows. When the user cancels that, the printout is cancelled.
     ExportListing(const CProject& project, const ExportSettings& settings, ExportRows& rows);
 
     /// It would be thousands of pages, and does not fit into memory. Then it holds only a part of the rows.

@@ -104,6 +104,28 @@ TEST_F(ExportDialogs, TheListingHasEveryRowOnce)
     }
 }
 
+TEST_F(ExportDialogs, AListingIsNotPrintedWhenItsReadingIsCancelled)
+{
+    struct CancelledWindow : ProgressDisplay {
+        bool IsCancelled() override { return true; }
+    };
+    struct CancellingUser : WindowPrompts {
+        std::unique_ptr<ProgressDisplay> OpenBusyWindow(const QString&, Flags<BusyFlag>) override
+        {
+            return std::make_unique<CancelledWindow>();
+        }
+        Connection<Prompts> connection{*this};
+    } prompts;
+    const PdfPrinters printers;
+    Prepare();
+    Record(0, 9);
+    user.OnDialog([](QWidget& dialog) { Click(dialog, ExportDialog::IdPrint); }).OnDialog([](QWidget& dialog) {
+        static_cast<QDialog&>(dialog).done(QDialog::Accepted);
+    });
+    Connected<DataExport>().ExportProjectData(*project, ExportSource::RecordedData);
+    EXPECT_FALSE(QFile::exists(printers.documents.at(0).file));
+}
+
 TEST_F(ExportDialogs, AutomationSettingsAreTakenOnOkAndMarkedByWhatChanged)
 {
     struct Layouts : WindowLayouts {
