@@ -257,6 +257,13 @@ TEST_F(TrendOutput, TellsHowFarItIsAndLeavesNothingWhenCancelled)
     EXPECT_TRUE(PrintTrend(state, pdf));
     EXPECT_TRUE(std::ranges::is_sorted(steps));
     EXPECT_DOUBLE_EQ(steps.back(), 1);
+
+    state.reportOutput = [&](double done) {
+        project->document.closing = done > 0.3;
+        return true;
+    };
+    EXPECT_FALSE(PrintTrend(state, pdf));
+    EXPECT_TRUE(state.outputCancelled) << "the project closed after the first page";
 }
 
 TEST_F(TrendOutput, DeletesTheFileOnlyAfterItWasPrinted)

@@ -228,7 +228,10 @@ bool PrintTrend(GraphState& state, QPagedPaintDevice& printer, const PageLayout*
         // The legends are drawn before the first curve.
         state.MainChart().printing = true;
         TrendPages pages(state);
-        return PrintPages(printer, pages, layout, ScopeOf(state, printId));
+        const bool printed = PrintPages(printer, pages, layout, ScopeOf(state, printId));
+        // Also between two pages, when the project or the program is closing.
+        state.outputCancelled = pages.IsCancelled();
+        return printed;
     });
 }
 
