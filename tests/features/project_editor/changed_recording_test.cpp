@@ -761,6 +761,25 @@ TEST_F(ChangedRecording, TotalizersGoOnWhenAFormulaIsChangedDuringAnOutage)
     EXPECT_EQ(Live(3), sum + 1);
 }
 
+TEST_F(ChangedRecording, ASeriesKeepsItsFilesWhenItsConfigurationIsSavedWhileItsDriveIsAway)
+{
+    MakeReadyForOutage("copy");
+    UseNumberedFiles(*project);
+    Record(4);
+    Start();
+    Scan(3);
+    ASSERT_TRUE(InsertMathChannelAtTop());
+    Move("home", "away");
+    EXPECT_FALSE(InsertMathChannelAtTop()) << "where is its project file?";
+    EXPECT_EQ(project->files.onlineDataFile.Get(), TestPath("home/Plant~00001.dat"));
+    project->run.jobs.Set(ProjectJob::ChangeAutoFile);
+    Scan(4);
+    Move("away", "home");
+    Scan(4);
+    Stop();
+    EXPECT_EQ(ReadBack(*project, 1).size(), 16);
+}
+
 TEST_F(ChangedRecording, ASecondCopyGoesOnWhenAnInputIsChangedDuringAnOutage)
 {
     MakeReadyForOutage("copy/Plant.pro");

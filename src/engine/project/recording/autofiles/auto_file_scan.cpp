@@ -249,6 +249,9 @@ int ScanAutoFiles(CProject& project, const AutoFileScan& scan)
 {
     const std::vector<AFInfo> files = project.settings.autoFile.IsOn() ? FindFiles(project) : std::vector<AFInfo>();
     AutoFileState& state = project.autoFiles;
+    // On a drive that is away nothing can be seen. A running series would begin anew, over the files that it has there.
+    if (project.IsMeasuring() && files.empty() && !FileExists(GetDataBasePath(project)))
+        return static_cast<int>(CopyAutoFileList(project).size());
     {
         const std::scoped_lock lock(AutoFileListLock());
         state.foundFiles.clear();
