@@ -6,6 +6,7 @@
 #include "common/log/log.h"
 #include "common/time/clock.h"
 #include "engine/acquisition/engine/device_control.h"
+#include "engine/acquisition/engine/scan_rules.h"
 #include "engine/acquisition/measurement/device_poller.h"
 #include "engine/devices/commands/command_processor.h"
 #include "engine/devices/commands/device_command_block.h"
@@ -18,6 +19,7 @@
 #include "engine/project/runtime/outputs.h"
 
 #include <algorithm>
+#include <bitset>
 #include <limits>
 
 namespace {
@@ -104,6 +106,16 @@ TimeValue NextWorkOf(const DeviceInterfaceData& device, bool recoveryDue, TimeVa
                                        device.lastRecoveryTime + RecoveryRestSeconds));
     }
     return next;
+}
+
+bool IsPolledBy(const RunningProjectList& projects, int index)
+{
+    return std::ranges::any_of(projects, [index](const auto& project) {
+        const ProjectVisit visit(*project);
+        return visit && std::ranges::any_of(project->scanDevices, [index](const ScanDeviceEntry& entry) {
+                   return entry.deviceIndex == index && IsPolled(entry);
+               });
+    });
 }
 
 void Shift(double& time, double jump)
@@ -216,6 +228,9 @@ void DeviceUpkeep::WriteOutputs(int index, DeviceInterfaceData& device)
     else
         ReportDeviceOk(index);
     device.lastStatus = failed ? DEV_STATUS_ERROR : status;
+    const bool failedBefore = m_nextRenewal[index] != 0;
+    m_nextRenewal[index] =
+        failed ? GetPerformanceSeconds() + (failedBefore ? RecoveryRestSeconds : OutputRetrySeconds) : 0;
 
     // Here no driver will ever end the job, and holding on to the device would stop the scans of its projects.
     const bool unreachable = failed && device.autoRun.openOnDemand != 0 && device.openState == OpenState::Closed;
@@ -254,8 +269,37 @@ void DeviceUpkeep::SendKeepAlives()
     }
 }
 
+/// No poll will show that such a device is back, and an alarm's relay must not wait for the next alarm.
+void DeviceUpkeep::RenewOutputsWithoutPolls(const RunningProjectList& projects)
+{
+    const double now = GetPerformanceSeconds();
+    if (now < m_nextRenewalCheck)
+        return;
+    m_nextRenewalCheck = now + OutputRetrySeconds;
+    std::bitset<GoneDevice + 1> waiting;
+    for (const AnalogOutputInfo& output : AnalogOutputList())
+        waiting[output.deviceIndex] = waiting[output.deviceIndex] || output.pending;
+
+    const std::span devices = ConfiguredDevices();
+    for (int index = 0; index < std::ssize(devices); ++index) {
+        const DeviceInterfaceData& device = devices[index];
+        const bool missed = m_nextRenewal[index] != 0 && now >= m_nextRenewal[index];
+        if ((!missed && !waiting[index]) || !device.inUse || device.measurementHold != OutputState::None ||
+            device.suspendAtStart != SuspendMode::Running || device.autoRun.autoRunMode != AutoRunMode::Off ||
+            IsPolledBy(projects, index))
+            continue;
+        if (waiting[index])
+            SendDeviceCommand(DEV_CMD_WRITE_OUTPUT_VALUE, index);
+        if (missed) {
+            m_nextRenewal[index] = now + RecoveryRestSeconds;
+            SetDigitalOutputs(index, OutputUpdate::AfterReconnect);
+        }
+    }
+}
+
 void DeviceUpkeep::CheckDeviceRecovery(const RunningProjectList& projects, TimeValue clock)
 {
+    RenewOutputsWithoutPolls(projects);
     ZEL& engine = TheEngine();
     bool anyRecovered = false;
     const std::span devices = ConfiguredDevices();

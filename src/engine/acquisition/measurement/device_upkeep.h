@@ -27,13 +27,17 @@ public:
     /// Sets the clocks that were not set for a day, three in a second at most.
     void SyncDeviceClocks(TimeValue clock);
     void SendKeepAlives();
-    /// Writes the outputs of the devices again that have come back.
+    /// Writes the outputs of the devices again that have come back, and those that a device without polls has missed.
     void CheckDeviceRecovery(const RunningProjectList& projects, TimeValue clock);
 
 private:
     void WriteOutputs(int index, DeviceInterfaceData& device);
+    void RenewOutputsWithoutPolls(const RunningProjectList& projects);
 
     TimeValue m_lastExternalCheck = 0;
     TimeValue m_lastClockCheck = 0;
-    std::array<double, MaxDevices> m_nextOutputAttempt{}; ///< in precise seconds
+    // In precise seconds.
+    std::array<double, MaxDevices> m_nextOutputAttempt{};
+    std::array<double, MaxDevices> m_nextRenewal{}; ///< 0: no output was missed
+    double m_nextRenewalCheck = 0;
 };

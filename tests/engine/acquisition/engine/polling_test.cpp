@@ -1,9 +1,12 @@
 #include "engine_fixture.h"
 
+#include "drivers/kit/output_jobs.h"
 #include "engine/acquisition/engine/device_control.h"
 #include "engine/acquisition/engine/engine_views.h"
 #include "engine/devices/config/device_config_file.h"
 #include "engine/devices/connection/device_suspension.h"
+#include "engine/devices/io_lists/digital_outputs.h"
+#include "engine/devices/io_lists/io_lists.h"
 #include "engine/project/scan/time_base.h"
 #include "support/scripted_prompts.h"
 
@@ -207,6 +210,41 @@ TEST_F(Polling, ADeviceThatComesBackGetsItsOutputsAgainOnceAMinute)
     EXPECT_EQ(writesAfterFailure(50), 0);
     engine.Run(10);
     EXPECT_EQ(meter.Count(DEV_CMD_WRITE_OUTPUT_VALUE), 1);
+}
+
+TEST_F(Polling, ADeviceThatOnlySwitchesIsToldAgainWhatItHasMissed)
+{
+    ScriptedDevice& relays = engine.devices.AddScripted(0);
+    relays.OfferIo(0, 1, 1);
+    bool isAway = true;
+    bool isOn = false;
+    relays.On(DEV_CMD_SET_DIGITAL_OUTPUTS, QueueDigitalOutputJob);
+    relays.On(DEV_CMD_WRITE_OUTPUTS, [&](const DriverCall& call) {
+        return WriteOutputJobs(call, [&](DeviceOutputInfo& job) {
+            if (isAway)
+                return OutputProgress::Failed;
+            isOn = CurrentDigitalSwitch(job)->on;
+            return OutputProgress::Finished;
+        });
+    });
+    relays.On(DEV_CMD_WRITE_OUTPUT_VALUE, [&](const DriverCall&) -> DriverAnswer {
+        return isAway ? DriverAnswer(DEV_STATUS_CONTINUE) : NotHandled;
+    });
+    project->shadowDevices.push_back({relays.Index(), ScanDeviceUse::None, true});
+    Start();
+    ASSERT_TRUE(SetDigitalOutputByName("ADC - 2: DO1", true));
+    SetDigitalOutputs();
+    engine.Run(10);
+    EXPECT_GT(relays.Count(DEV_CMD_WRITE_OUTPUTS), 0);
+    isAway = false;
+    engine.Run(130);
+    EXPECT_TRUE(isOn);
+
+    isAway = true;
+    ASSERT_TRUE(WriteAnalogOutputByName("ADC - 2: AO1", 5));
+    isAway = false;
+    engine.Run(130);
+    EXPECT_EQ(relays.AnalogOutput(0), 5) << "the driver was not connected, and left it waiting";
 }
 
 TEST_F(Polling, AnAutoRunDeviceIsPolledWithoutAProjectUntilItIsReleased)
