@@ -133,6 +133,7 @@ TEST_P(Combining, AProjectComesHomeWithAllItRecorded)
     AddEventLogEntry(*project, "away");
     WriteTestFile(TestPath("alt/Plant_(1).alm2024_12"), "alarm");
     WriteTestFile(TestPath("alt/Plant_(1).irdx"), "images");
+    WriteTestFile(TestPath("alt/Plant_(1).abak"), "standing alarms");
     WriteTestFile(torn, whole + "broken");
     project->saving.pendingWrite = PendingWrite{torn, whole.size()};
 
@@ -146,6 +147,7 @@ TEST_P(Combining, AProjectComesHomeWithAllItRecorded)
     EXPECT_EQ(ReadEventLog(*project, true), 2);
     EXPECT_EQ(ReadTestFile(TestPath("Plant.alm2024_12")), "alarm");
     EXPECT_EQ(ReadTestFile(TestPath("Plant.irdx")), "images");
+    EXPECT_EQ(ReadTestFile(TestPath("Plant.abak")), "standing alarms");
     EXPECT_EQ(QDir(TestPath("alt")).entryList({"Plant*"}), QStringList());
 }
 

@@ -14,6 +14,7 @@
 #include "engine/hooks/batch_files.h"
 #include "engine/hooks/remote_client.h"
 #include "engine/hooks/resource_analyses.h"
+#include "engine/project/alarms/alarm_backup_file.h"
 #include "engine/project/alarms/alarm_files.h"
 #include "engine/project/dataops/combining/leftovers.h"
 #include "engine/project/dataops/combining/log_joining.h"
@@ -198,6 +199,11 @@ void BringSideFilesHome(CProject& project, const CProject& home)
 {
     for (const QString& file : GetAlarmFiles(project))
         MoveToEnd(ReplaceFileExtension(GetAlarmFileName(home), GetFileExtension(file)), file);
+
+    // The next start is not to report the alarms anew that still stand. What is at home comes from a later run.
+    const QString alarms = GetAlarmBackupPath(project);
+    if (FileExists(alarms) && RenameFile(alarms, GetAlarmBackupPath(home)) != FILE_OK)
+        RemoveFile(alarms);
 
     const AutomationSettings& automation = project.settings.automation;
     if (automation.flags.Has(AUTOMATION_EXPORT_EACH_SCAN) && !automation.autoExport.useFixedFile)
