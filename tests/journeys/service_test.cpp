@@ -7,6 +7,7 @@
 #include "engine/project/model/project.h"
 #include "support/child_process.h"
 #include "support/example_folder.h"
+#include "support/modbus_server.h"
 #include "support/scripted_prompts.h"
 
 #include <QDirIterator>
@@ -54,6 +55,25 @@ TEST_F(Service, AStopWritesEveryScanAndEndsInOrder)
     ExpectSoundData();
     EXPECT_GT(example.Data().size(), written) << "the buffered scans";
     EXPECT_FALSE(QFile::exists(example.Path("#autostart.inf")));
+}
+
+TEST(ServiceBehindASilentGateway, SavesWhatItHasBeforeItWaitsForDevices)
+{
+    ModbusServer gateway;
+    const ExampleFolder example("0.5", {"--devices", "20", "--modbus", QString::number(gateway.Port())});
+    ChildProcess service(ProgramFolderOfBuild() + "/zelk", {"--ini", example.keyFile, "-SERVICE"});
+    ASSERT_TRUE(Eventually([&] { return !example.Data().isEmpty(); }));
+    QThread::msleep(1500);
+    gateway.With([&](modbus_mapping_t&) {
+        QThread::msleep(1000); // a scan has begun that will take a minute
+        const qsizetype written = example.Data().size();
+        kill(static_cast<pid_t>(service.Process().processId()), SIGTERM);
+        QElapsedTimer timer;
+        timer.start();
+        EXPECT_TRUE(Eventually([&] { return example.Data().size() > written; }));
+        EXPECT_LT(timer.elapsed(), 4500);
+    });
+    EXPECT_EQ(service.Terminate(), 0);
 }
 
 TEST_F(Service, ResumesAfterAKillWithItsDataIntactEvenWhenTheLastBlockIsTorn)

@@ -210,6 +210,9 @@ void Shutdown::StopMeasurements()
     Connected<WebNotifications>().RequestWebServerStop();
     KeepDeviceGapsForNextStart();
     const std::shared_ptr<const RunningProjectList> running = TheEngine().RunningProjects();
+    // Devices that are silent can hold up each of them, and the system may not wait for all.
+    for (const std::shared_ptr<CProject>& project : *running)
+        SaveRecordedScans(*project);
     for (auto project = running->rbegin(); project != running->rend(); ++project)
         RemoveProject(**project, m_resumeLater);
 }

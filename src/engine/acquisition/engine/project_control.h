@@ -26,6 +26,8 @@ struct StopOptions {
     bool resetMath = false;
 };
 
+/// Hands over the scans that have been recorded so far, without waiting for the one under way.
+void SaveRecordedScans(CProject& project);
 /// Ends the recording and saves the last data. The project stays among the running ones.
 void StopProject(CProject& project, const StopOptions& options = {});
 /// Stops the project, runs the actions of its end and closes its devices. Nothing for one that is not running. With

@@ -62,11 +62,14 @@
 #include "engine/project/scan/scan_devices.h"
 #include "engine/settings/program/settings.h"
 #include "engine/settings/users/user_access.h"
+#include "platform/stop_signal.h"
 
 namespace {
 
 constexpr double LastScanWaitSeconds = 30;
 constexpr double LastFieldImageWaitSeconds = 300;
+/// The system kills a service that has not ended after half a minute.
+constexpr double LastWaitOfForcedStop = 10;
 constexpr double SaveWaitSeconds = 4;
 constexpr double RestartDelaySeconds = 2;
 constexpr int SearchedAutoFiles = 10;
@@ -96,7 +99,8 @@ void EndScanning(CProject& project)
 
     WriteTrace("StopProject2");
     const bool slow = std::ranges::count(project.scanDevices, DeviceType::DV2D, &ScanDeviceEntry::deviceType) > 0;
-    engine.WaitForScanEnd(project, slow ? LastFieldImageWaitSeconds : LastScanWaitSeconds);
+    const double longestWait = slow ? LastFieldImageWaitSeconds : LastScanWaitSeconds;
+    engine.WaitForScanEnd(project, platform::IsStopRequested() ? LastWaitOfForcedStop : longestWait);
 
     WriteTrace("StopProject3");
     run.state.Clear({RunState::Polling, RunState::ScanInProgress, RunState::ExternalStartPassed, RunState::Paused,
@@ -112,10 +116,7 @@ void SaveLastData(CProject& project)
     project.autoFiles.lastFinishedFile = project.files.onlineDataFile;
     // Nothing is handed over in the state that a fired stop trigger leaves, not even the scans from before it.
     project.run.triggerState = TriggerState::None;
-    {
-        const std::scoped_lock lock(project.history.lock);
-        SaveData(project, {.flush = true});
-    }
+    SaveRecordedScans(project);
     TheSaveManager().ResolveFailedSaves(project);
 }
 
@@ -281,6 +282,12 @@ void WaitForNextExternalStart(CProject& project)
 }
 
 } // namespace
+
+void SaveRecordedScans(CProject& project)
+{
+    const std::scoped_lock lock(project.history.lock);
+    SaveData(project, {.flush = true});
+}
 
 void StopProject(CProject& project, const StopOptions& options)
 {

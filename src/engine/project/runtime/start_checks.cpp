@@ -129,8 +129,9 @@ bool Reconnect(int index)
     return false;
 }
 
-/// Lets the measurement thread finish the poll, the outputs and the keep-alive exchange that are under way.
-void WaitUntilDeviceRests(DeviceInterfaceData& device)
+/// Lets the measurement thread finish the outputs, the poll and the keep-alive exchange that are under way. The last
+/// two have their time from `start` on: behind a gateway that is gone, each device would wait for all before it.
+void WaitUntilDeviceRests(DeviceInterfaceData& device, double start)
 {
     // A poll that waits for a file has nothing to finish.
     const auto isNotPolled = [&] {
@@ -142,8 +143,9 @@ void WaitUntilDeviceRests(DeviceInterfaceData& device)
     }
     const double timeout = std::max(device.timeout.load(), LeastEndWaitSeconds);
     WaitUntil([&] { return device.measurementHold == OutputState::None; }, timeout);
-    WaitUntil(isNotPolled, timeout);
-    WaitUntil([&] { return device.requestBusy == 0; }, timeout);
+    const auto timeLeft = [&] { return start + timeout - GetPerformanceSeconds(); };
+    WaitUntil(isNotPolled, timeLeft());
+    WaitUntil([&] { return device.requestBusy == 0; }, timeLeft());
 
     const MeasurementPause pause;
     device.measurementHold = OutputState::None;
@@ -155,12 +157,12 @@ void WaitUntilDeviceRests(DeviceInterfaceData& device)
     device.inUse = false;
 }
 
-void ReturnToLocalOperation(int index)
+void ReturnToLocalOperation(int index, double start)
 {
     DeviceInterfaceData& device = GetDevice(index);
     // A device whose connection has broken is still in use, and must be prepared anew by the next start.
     if (device.openState == OpenState::Open || device.inUse) {
-        WaitUntilDeviceRests(device);
+        WaitUntilDeviceRests(device, start);
         SendDeviceCommand(DEV_CMD_END_MEASUREMENT, index);
         device.inUseSecondary = false;
     }
@@ -277,9 +279,10 @@ void EndDeviceMeasurement(CProject& project, std::span<const int> devices)
 {
     const std::vector<bool> usedByOthers = DevicesOfOtherProjects(project);
     const std::vector<int> scanDevices = ScanDeviceIndexes(project);
+    const double start = GetPerformanceSeconds();
     for (const int index : devices.empty() ? std::span(scanDevices) : devices) {
         if (IsConfiguredDevice(index) && !usedByOthers[index] && !GetDevice(index).autoRun.runsWithoutProject)
-            ReturnToLocalOperation(index);
+            ReturnToLocalOperation(index, start);
     }
 }
 
