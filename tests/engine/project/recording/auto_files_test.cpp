@@ -176,6 +176,23 @@ TEST_P(AutoFiles, OnlyTheNewestAreKept)
     EXPECT_EQ(QDir(TestFolder()).entryList({"*.IDX"}).size(), IsIndexed() ? 3 : 0);
 }
 
+TEST_P(AutoFiles, FilesWithADateThatWasAheadGoBeforeTheNewOnes)
+{
+    settings.filesToKeep = 2;
+    settings.mode = AutoFileMode::Standard;
+    settings.standardPeriod = AutoFilePeriod::Hourly;
+    Begin();
+    for (const int day : {40, 0}) {
+        for (int hour = 0; hour < 4; ++hour) {
+            const int scan = (day * 24 + hour) * 3600;
+            clock.Set(Start + scan);
+            Record(scan, 3);
+            UpdateDataFileInfo(*project);
+        }
+    }
+    EXPECT_THAT(NamesOnDisk(), ElementsAre("2024_12_24-14", "2024_12_24-15", "2024_12_24-16"));
+}
+
 TEST_P(AutoFiles, AClockSetBackDeletesNoStandardFile)
 {
     settings.mode = AutoFileMode::Standard;

@@ -90,8 +90,11 @@ std::optional<AFInfo> FindLastWritten(const std::vector<AFInfo>& list, int endNu
 
 void SortByAge(std::vector<AFInfo>& files, const QString& newest, bool numbered)
 {
-    std::ranges::stable_sort(
-        files, {}, [&](const AFInfo& file) { return std::pair(IsSamePath(file.path, newest), file.lastTime); });
+    // What has a later date was recorded before the clock was put right. By an hour, summer time has ended.
+    const TimeValue latest = GetLocalTimeSeconds() + 2.0 * SecondsPerHour;
+    std::ranges::stable_sort(files, {}, [&](const AFInfo& file) {
+        return std::tuple(IsSamePath(file.path, newest), file.lastTime <= latest, file.lastTime);
+    });
     if (!numbered || files.empty() || !IsSamePath(files.back().path, newest))
         return;
     for (auto placed = files.rbegin(); placed + 1 != files.rend(); ++placed) {
