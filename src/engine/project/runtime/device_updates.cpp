@@ -63,7 +63,8 @@ WantedLevel EvaluateLevel(const CProject& project, const Channel& channel, int l
     update.delay = delay.value;
     update.hysteresis = settings.hysteresis;
     update.valueOnly = settings.flags.Has(ALARM_FLAG_SYNC_VALUE_ONLY);
-    return {update, limit.valid, delay.valid};
+    // One that is off needs neither.
+    return {update, limit.valid, delay.valid || !settings.enabled};
 }
 
 bool IsSameSetting(const DeviceUpdateInfo& a, const DeviceUpdateInfo& b)

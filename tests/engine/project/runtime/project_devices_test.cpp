@@ -196,6 +196,21 @@ TEST_F(ProjectDevices, ALimitThatIsNotKnownYetIsSentAsSoonAsItIs)
     }
 }
 
+TEST_F(ProjectDevices, ALevelIsSwitchedOffInItsDeviceAlsoWhileItsDelayIsUnknown)
+{
+    Prepare();
+    project->run.state.Set(RunState::Measuring);
+    SetDeviceLevel(0, 0, "5");
+    AlarmLevelSettings& level = project->channels[0].settings.levels[0];
+    level.delayText = "M2";
+    level.enabled = false;
+    ASSERT_TRUE(ResolveAlarmReferences(project->channels[0], *project));
+    project->channels[1].run.current = ScanChannelInfo::WithStatus(ValueStatus::NoData);
+    QueueLimitUpdate(*project, project->channels[0], 0);
+    ASSERT_EQ(sent.size(), 1u);
+    EXPECT_FALSE(sent[0].on);
+}
+
 TEST_F(ProjectDevices, BatchTextsCountAsSentOnlyWhenEveryDeviceTookThem)
 {
     BatchInfo batch;
