@@ -399,6 +399,10 @@ TEST_F(Scripts, InitMathKeepsTheSumsOfARunningMeasurement)
     EXPECT_EQ(Value("SaveProjectConfigurationEx(\"\", 2)"), "1");
     engine.Run(1, 0.5);
     EXPECT_EQ(project->channels[1].run.current.value, before + 2);
+    ChangeMathString(project->channels[1], "TR1_1D+TR1_1H");
+    EXPECT_EQ(Value("InitMath(0)"), "1");
+    engine.Run(1, 0.5);
+    EXPECT_EQ(project->channels[1].run.current.value, 2 * (before + 3)) << "a new sum begins with its period, too";
 }
 
 TEST_F(Scripts, ALimitByAnotherChannelFollowsItInAnOpenConfigurationWindow)

@@ -432,12 +432,12 @@ void RestartRunningMath(CProject& project)
     if (!project.IsMeasuring())
         return;
     const ProjectLock hold(project);
-    SaveData(project, {.flush = true});
     const TotalizersById totalizers = RunningTotalizers(project);
     CopyMathState(project);
     ResetMathFunctions(project);
     // Only new ones are read back from the files, which takes long after many scans.
     if (!KeepSums(project, totalizers)) {
+        SaveData(project, {.flush = true});
         RestartMath(project, totalizers);
         KeepSums(project, totalizers);
     }
