@@ -1,20 +1,22 @@
-// For how long the windows do not answer while the program exports or prints a trend of 10 million samples, paints the
-// largest pictures that a browser can ask for, loads, prints and exports a log of 100,000 alarms, prints recorded rows
-// and the configuration of many channels, opens, configures, edits, saves, starts, changes and stops projects of many
-// channels, of which 13 windows show most, or opens other long logs and a recording of half a gigabyte, copies that and
-// deletes a part of it. An event that is always waiting, as a window waits to be painted, tells; the work of the
-// windows' thread in that time tells what a busy computer adds.
+// For how long the windows do not answer while the program exports or prints a trend of 10 million samples, shows one
+// of 100,000 events, paints the largest pictures that a browser can ask for, loads, prints and exports a log of 100,000
+// alarms, prints recorded rows and the configuration of many channels, opens, configures, edits, saves, starts, changes
+// and stops projects of many channels, of which 13 windows show most, or opens other long logs and a recording of half
+// a gigabyte, copies that and deletes a part of it. An event that is always waiting, as a window waits to be painted,
+// tells; the work of the windows' thread in that time tells what a busy computer adds.
 
 #include "answers/channel_edits.h"
 #include "answers/logs.h"
 #include "answers/measure.h"
 #include "answers/printouts.h"
+#include "common/files/crc_trailer.h"
 #include "common/prompts.h"
 #include "common/time/clock.h"
 #include "common/time/time_text.h"
 #include "engine/acquisition/manager/da_manager.h"
 #include "engine/devices/commands/device_wide_commands.h"
 #include "engine/project/alarms/alarm_files.h"
+#include "engine/project/events/event_log.h"
 #include "engine/project/lifecycle/project_lifecycle.h"
 #include "engine/project/model/channels/channel_ops.h"
 #include "engine/settings/program/base_config_info.h"
@@ -66,13 +68,16 @@ void WriteAlarms(CProject& project)
     TheSaveManager().Drain();
 }
 
+void AwaitPicture(const CGraphFrame& frame)
+{
+    while (frame.Graph().IsRedrawing())
+        QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents);
+}
+
 void MeasureTrend(CProject& project, const QTemporaryDir& folder)
 {
     CGraphFrame* frame = nullptr;
-    const auto finish = [&] {
-        while (frame->Graph().IsRedrawing())
-            QCoreApplication::processEvents(QEventLoop::WaitForMoreEvents);
-    };
+    const auto finish = [&] { AwaitPicture(*frame); };
     Measure("the trend's first picture", [&] {
         OpenRecordedTrend(project, {});
         frame = FindGraphWindow(&project, GraphWindowKind::Trend);
@@ -91,6 +96,31 @@ void MeasureTrend(CProject& project, const QTemporaryDir& folder)
         QPdfWriter pdf(folder.filePath("trend.pdf"));
         view.State().printOptions.pageCount = Pages;
         output([&] { PrintTrend(view.State(), pdf); });
+    });
+    frame->ForceClose();
+}
+
+/// As marks, and as texts.
+void MeasureEvents(CProject& project)
+{
+    constexpr int Events = 100'000;
+    QByteArray lines;
+    for (int event = 0; event < Events; ++event) {
+        const TimeValue time = Start + event * (Scans * Interval / Events);
+        lines += FormatEventLogLine({.time = time, .text = "Batch " + QString::number(event)});
+    }
+    WriteFileWithCrc(GetEventLogFileName(project), lines, true);
+    ReadEventLog(project, true);
+    CGraphFrame* frame = nullptr;
+    Measure("a trend with 100,000 events", [&] {
+        OpenRecordedTrend(project, {});
+        frame = FindGraphWindow(&project, GraphWindowKind::Trend);
+        AwaitPicture(*frame);
+    });
+    Measure("the same with their texts", [&] {
+        frame->Graph().State().displayFlags.Set({GraphDisplayFlag::EventTexts, GraphDisplayFlag::EventTime});
+        frame->Graph().RedrawScreens();
+        AwaitPicture(*frame);
     });
     frame->ForceClose();
 }
@@ -254,6 +284,7 @@ int main(int argc, char** argv)
         MeasureManyChannels(program.folder.filePath(QString("Many%1.pro").arg(channels)), channels);
     MeasurePrintouts(*project, program.folder.filePath(QString("Many%1.pro").arg(ChannelCounts[2])));
     MeasureTrend(*project, program.folder);
+    MeasureEvents(*project);
     MeasurePagePictures(*project);
     WriteAlarms(*project);
     const XListView* view = nullptr;

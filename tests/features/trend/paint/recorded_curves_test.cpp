@@ -412,6 +412,28 @@ TEST_F(RecordedTrend, PutsLinesWhereTheirValuesAre)
     EXPECT_TRUE(dashes(orange, 62, 100, 35));
 }
 
+TEST_F(RecordedTrend, EventsThatAreNotShownHideNoOthers)
+{
+    Prepare();
+    RecordValues(0, 101);
+    Open();
+    state.displayFlags.Set(GraphDisplayFlag::EventTexts);
+    state.screens[0].groupPath = "Plant\tKiln";
+    std::vector<EventLogInfo>& log = project->events.log;
+    const auto pictureOf = [&](const std::vector<EventLogInfo>& events) {
+        log = events;
+        Redraw();
+        return picture.Image();
+    };
+    const QImage without = pictureOf({});
+    const EventLogInfo door{.time = Start + 50, .text = "$Kiln:Door"};
+    const QImage with = pictureOf({door});
+    EXPECT_NE(with, without);
+    std::vector<EventLogInfo> events(20, {.time = Start + 50, .text = "$Press:A long text"});
+    events.front() = door;
+    EXPECT_EQ(pictureOf(events), with);
+}
+
 TEST_F(RecordedTrend, LaysOutScreensAndGivesAxesToTheSelectedChannels)
 {
     ChannelAt(2).settings.display.Set(DisplayFlag::Digital);

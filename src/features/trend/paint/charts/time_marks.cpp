@@ -10,6 +10,7 @@
 #include "toolkit/paint/primitives.h"
 
 #include <algorithm>
+#include <ranges>
 
 namespace {
 
@@ -37,28 +38,59 @@ std::vector<AlarmRangeInfo> VisibleAlarmRanges(const GraphState& state)
     return RangesWithin(state.project.alarms.ranges, VisibleTimes(state));
 }
 
+/// The text of a group begins with "$GROUP:".
+QStringView GroupOf(QStringView text)
+{
+    const qsizetype colon = text.startsWith(u'$') ? text.indexOf(u':') : 0;
+    return colon > 0 ? text.sliced(1, colon - 1) : QStringView();
+}
+
+QStringList SelectedGroups(const GraphState& state)
+{
+    QStringList groups;
+    for (const GraphScreen& screen : state.ShownScreens())
+        groups += screen.groupPath.split(u'\t');
+    return groups;
+}
+
+/// Without the texts of groups that are not selected, and without those that the next ones in the same pixel column
+/// hide: a project can have a hundred thousand.
 std::vector<EventLogInfo> VisibleEvents(const GraphState& state)
 {
+    constexpr int MostInColumn = 4;
+    const bool withTexts = state.Has(GraphDisplayFlag::EventTexts);
+    const QStringList groups = SelectedGroups(state);
+    const auto isShown = [&](const EventLogInfo& event) {
+        const QStringView group = withTexts ? GroupOf(event.text) : QStringView();
+        return group.isNull() || groups.contains(group);
+    };
     TimeRange shown = VisibleTimes(state);
     if (state.online)
         shown.first = std::max(shown.first, std::min(GetRingExtent(state).firstTime, AxisOrigin(state)));
+
+    std::vector<EventLogInfo> events;
+    std::optional<int> column;
+    int countInColumn = 0;
     const std::scoped_lock lock(state.project.events.lock);
     const std::vector<EventLogInfo>& log = state.project.events.log;
     const auto first = std::ranges::lower_bound(log, shown.first, {}, &EventLogInfo::time);
-    return {first, std::ranges::upper_bound(first, log.end(), shown.last, {}, &EventLogInfo::time)};
+    const auto end = std::ranges::upper_bound(first, log.end(), shown.last, {}, &EventLogInfo::time);
+    for (const EventLogInfo& event : std::ranges::subrange(first, end) | std::views::reverse) {
+        const int x = TimeToPixel(state, event.time);
+        if (std::exchange(column, x) != x)
+            countInColumn = 0;
+        if (countInColumn < MostInColumn && isShown(event)) {
+            events.push_back(event);
+            ++countInColumn;
+        }
+    }
+    std::ranges::reverse(events);
+    return events;
 }
 
-/// None for the text of a group that is not selected.
-std::optional<QString> EventText(const GraphState& state, const EventLogInfo& event)
+QString EventText(const GraphState& state, const EventLogInfo& event)
 {
-    QString text = event.text;
-    if (const qsizetype colon = text.indexOf(u':'); text.startsWith(u'$') && colon > 0) {
-        const QString group = text.mid(1, colon - 1);
-        const auto selects = [&](const GraphScreen& screen) { return screen.groupPath.split(u'\t').contains(group); };
-        if (std::ranges::none_of(state.ShownScreens(), selects))
-            return std::nullopt;
-        text.remove(0, 1);
-    }
+    const QString text = GroupOf(event.text).isNull() ? event.text : event.text.sliced(1);
     const bool date = state.Has(GraphDisplayFlag::EventDate);
     const bool time = state.Has(GraphDisplayFlag::EventTime);
     if (!date && !time)
@@ -140,12 +172,10 @@ void PaintEventMarks(const GraphState& state, QPainter& painter)
         const int x = TimeToPixel(state, event.time);
         if (!withTexts)
             DrawEventTick(state, painter, x);
-        else if (const std::optional<QString> text = EventText(state, event); !text)
-            continue;
         else if (state.eventTextPosition == EventTextPosition::AboveTrend)
-            DrawEventBox(state, painter, x, *text);
+            DrawEventBox(state, painter, x, EventText(state, event));
         else
-            DrawUprightEvent(state, painter, x, *text);
+            DrawUprightEvent(state, painter, x, EventText(state, event));
     }
 }
 
