@@ -86,14 +86,19 @@ std::optional<QByteArray> Encode(const QImage& image, const ImageOptions& option
     return saved ? std::optional(buffer.data()) : std::nullopt;
 }
 
-/// The windows are not to stand still for a large picture.
-void WorkBeside(const QImage& image, const std::function<void()>& work)
+/// The windows are not to stand still.
+void WorkBeside(const std::function<void()>& work)
+{
+    DoLongWork("Saving picture...", BusyFlag::NoCancel, [&](const WorkReport&) { work(); });
+}
+
+void WorkBesideIfLarge(const QImage& image, const std::function<void()>& work)
 {
     constexpr qsizetype LargeImageBytes = 4 << 20;
     if (image.sizeInBytes() < LargeImageBytes)
         work();
     else
-        DoLongWork("Saving picture...", BusyFlag::NoCancel, [&](const WorkReport&) { work(); });
+        WorkBeside(work);
 }
 
 } // namespace
@@ -103,7 +108,7 @@ QImage NewPicture(QSize size)
     QImage picture(size, QImage::Format_RGB32);
     if (picture.isNull())
         return picture;
-    WorkBeside(picture, [&] {
+    WorkBesideIfLarge(picture, [&] {
         platform::FetchPages(picture.bits(), static_cast<std::size_t>(picture.sizeInBytes()));
         // Under some hypervisors, the first use of each page costs more than its fetching.
         picture.fill(Qt::white);
@@ -114,7 +119,7 @@ QImage NewPicture(QSize size)
 bool CaptureDCToImage(const QImage& image, QByteArray& buffer, const ImageOptions& options)
 {
     std::optional<QByteArray> bytes;
-    WorkBeside(image, [&] { bytes = Encode(image, options); });
+    WorkBesideIfLarge(image, [&] { bytes = Encode(image, options); });
     if (bytes)
         buffer = *bytes;
     else
@@ -126,7 +131,8 @@ bool CaptureDCToImage(const QImage& image, const QString& fileName, const ImageO
 {
     bool saved = false;
     std::pair error{0, platform::FileError::None};
-    WorkBeside(image, [&] {
+    // A busy disk may take its time over the smallest file.
+    WorkBeside([&] {
         const std::optional<QByteArray> bytes = Encode(image, options);
         saved = bytes && WriteWholeFile(fileName, *bytes);
         error = {platform::LastErrorCode(), platform::LastFileError()};

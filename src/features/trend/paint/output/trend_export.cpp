@@ -1,5 +1,6 @@
 #include "features/trend/paint/output/trend_export.h"
 
+#include "common/busy.h"
 #include "common/files/file_content.h"
 #include "common/files/files.h"
 #include "common/files/paths.h"
@@ -40,7 +41,10 @@ bool WriteMetafile(const GraphState& state, const QByteArray& metafile, const QS
 {
     if (state.outputCancelled)
         return false;
-    if (WriteWholeFile(fileName, metafile))
+    bool written = false;
+    DoLongWork("Saving picture...", BusyFlag::NoCancel,
+               [&](const WorkReport&) { written = WriteWholeFile(fileName, metafile); });
+    if (written)
         return true;
     ShowMessage(text::ZelkMessage, text::CannotCreateMetafile);
     return false;
