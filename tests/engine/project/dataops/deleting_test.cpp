@@ -106,6 +106,23 @@ TEST_P(Deleting, NothingGoesWhenTheArchiveOrTheNewFileCannotBeWritten)
     EXPECT_EQ(Archives(), QStringList());
 }
 
+TEST_P(Deleting, ARepeatedRangeGoesAsAWholeOrNotAtAll)
+{
+    SwitchAuditOn();
+    PrepareSaved();
+    RecordScans(0, 4000);
+    RecordScans(3000, 1000);
+    const auto before = Snapshot();
+    const TimeRange range{Start + 3500, Start + 3999};
+    {
+        const FileSizeLimit full(20'000);
+        EXPECT_FALSE(DeleteDataRange(*project, range, DeleteFlag::NoBackup));
+    }
+    EXPECT_TRUE(Snapshot() == before);
+    ASSERT_TRUE(DeleteDataRange(*project, range, DeleteFlag::NoBackup));
+    EXPECT_EQ(ReadScanNumbers().size(), 4000u);
+}
+
 TEST_F(DataOpsFixture, AnEmptiedProjectGetsTheCurrentFormat)
 {
     project->settings.format.indexType = IndexType::WholeSeconds;

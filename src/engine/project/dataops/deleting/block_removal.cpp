@@ -56,33 +56,44 @@ std::int64_t WriteSeam(BlockReader& reader, const File& file, BlockSpan cut, boo
     return start;
 }
 
+/// Between two cuts there is a valid block, or they would be one.
+void KeepOthers(BlockReader& reader, const File& file, const BlockSpans& cuts, bool markStart, OutputFile& output,
+                const WorkReport& report)
+{
+    std::int64_t rest = 0;
+    for (const BlockSpan& cut : cuts) {
+        KeepRange(file, rest, reader.Position(cut.first), output, report);
+        if (cut.end >= reader.Count())
+            return;
+        rest = WriteSeam(reader, file, cut, markStart && cut.end == cuts.back().end, output);
+    }
+    KeepRange(file, rest, file.Size(), output, report);
+}
+
 /// Needs no room on the disk.
 bool CutTail(const QString& dataFile, std::int64_t position)
 {
     return position == 0 ? RemoveFile(dataFile) == FILE_OK : SetFileLength(dataFile, position);
 }
 
-bool Remove(CProject& project, const QString& dataFile, BlockSpan blocks, bool markStart, const WorkReport& report)
+bool Remove(CProject& project, const QString& dataFile, BlockSpans blocks, bool markStart, const WorkReport& report)
 {
     const BlockFormat format = GetBlockFormat(project, dataFile);
     BlockReader reader;
     // The header of a batch file describes its data, which therefore stay as they are.
     if (format.dataOffset != 0 || !reader.Open(format, dataFile))
         return false;
-    blocks.end = std::min(blocks.end, reader.Count());
-    if (blocks.first >= blocks.end)
-        return true;
-    const std::int64_t start = reader.Position(blocks.first);
-    std::int64_t rest = reader.Position(blocks.end);
-    if (start < 0 || rest < start)
+    blocks.back().end = std::min(blocks.back().end, reader.Count());
+    if (blocks.back().first >= blocks.back().end)
+        return blocks.size() == 1;
+    const std::int64_t start = reader.Position(blocks.front().first);
+    if (start < 0 || reader.Position(blocks.back().end) < start)
         return false;
 
     std::optional<OutputFile> output;
-    if (blocks.end < reader.Count()) {
+    if (blocks.size() > 1 || blocks.back().end < reader.Count()) {
         const File file = OpenFileShared(dataFile, OpenMode::Read);
-        KeepRange(file, 0, start, output.emplace(dataFile), report);
-        rest = WriteSeam(reader, file, blocks, markStart, *output);
-        KeepRange(file, rest, file.Size(), *output, report);
+        KeepOthers(reader, file, blocks, markStart, output.emplace(dataFile), report);
         if (!file || !*output)
             return false;
     }
@@ -101,14 +112,13 @@ bool Remove(CProject& project, const QString& dataFile, BlockSpan blocks, bool m
 
 } // namespace
 
-std::optional<bool> RemoveBlocks(CProject& project, const QString& dataFile, BlockSpan blocks, bool markStart,
-                                 Flags<BusyFlag> flags)
+std::optional<bool> RemoveBlocks(CProject& project, const QString& dataFile, const BlockSpans& blocks, bool markStart)
 {
     const WaitCursor wait;
     const DataMaintenance maintenance(project);
     std::optional<bool> removed;
     try {
-        DoFileWork(GetFileSize64(dataFile), text::Delete, flags,
+        DoFileWork(GetFileSize64(dataFile), text::Delete, {},
                    [&](const WorkReport& report) { removed = Remove(project, dataFile, blocks, markStart, report); });
     } catch (const WorkCancelled&) {
     }

@@ -271,20 +271,21 @@ bool DeleteDataRange(CProject& project, TimeRange range, DeleteFlags flags)
     reader.Close();
 
     TellViews(project, flags, ProjectViewHint::HideCursors);
-    const std::optional<bool> removed = RemoveBlocks(project, dataFile, blocks.back(), newStart != 0);
+    const std::optional<bool> removed = RemoveBlocks(project, dataFile, blocks, newStart != 0);
     if (!removed.value_or(false)) {
         TellViews(project, flags, ProjectViewHint::RestoreCursors);
         return removed && Fail();
     }
-    // From the last to the first, so that the numbers hold. Once one is gone, it is too late to cancel.
-    bool complete = std::all_of(blocks.rbegin() + 1, blocks.rend(), [&](BlockSpan span) {
-        return RemoveBlocks(project, dataFile, span, false, BusyFlag::NoCancel).value_or(false);
-    });
-    for (const QString& images : ListIRImageFiles(dataFile))
-        complete &= DeleteImageRange(images, range.first, range.last) != ImageDeletion::Failed;
+    QStringList leftImages;
+    for (const QString& images : ListIRImageFiles(dataFile)) {
+        if (DeleteImageRange(images, range.first, range.last) == ImageDeletion::Failed)
+            leftImages += GetFileNameOfPath(images);
+    }
     ReplaceStarts(project, cut, newStart);
     FinishDeletion(project, deletion, flags);
-    return complete || Fail();
+    if (!leftImages.isEmpty())
+        ServiceMessageText("The data were deleted, but not the images in " + leftImages.join(", "));
+    return leftImages.isEmpty();
 }
 
 bool DeleteAllData(CProject& project, DeleteFlags flags)
@@ -320,7 +321,7 @@ bool DeleteDataBlocks(CProject& project, const QString& dataFile, std::int64_t f
                              ? QString()
                              : ArchiveBlocks(project, reader, {blocks}, deletion.range, dataFile);
     reader.Close();
-    const std::optional<bool> removed = archive ? RemoveBlocks(project, dataFile, blocks) : false;
+    const std::optional<bool> removed = archive ? RemoveBlocks(project, dataFile, {blocks}) : false;
     if (!removed.value_or(false))
         return removed && Fail();
     deletion.archive = *archive;

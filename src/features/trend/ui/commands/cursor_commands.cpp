@@ -1,4 +1,5 @@
 #include "common/connector.h"
+#include "common/files/paths.h"
 #include "common/log/service_message.h"
 #include "common/texts.h"
 #include "engine/hooks/data_export.h"
@@ -102,10 +103,14 @@ void DeleteFromShownFiles(const GraphState& state, TimeRange range)
         return index >= 0 && SelectAutoFile(project, index, true);
     };
     const QString readBefore = project.files.dataFile;
+    QStringList done;
     for (const QString& path : paths) {
         if (!select(path) || !DeleteDataRange(project, range))
             break;
+        done += GetFileNameOfPath(path);
     }
+    if (!done.isEmpty() && done.size() < paths.size())
+        ServiceMessageText("The data between the cursors were deleted only in " + done.join(", "));
     select(readBefore);
     UpdateDataFileInfo(project);
 }

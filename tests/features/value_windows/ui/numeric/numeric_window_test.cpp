@@ -251,7 +251,7 @@ TEST_F(NumericWindow, NothingIsDeletedWhenTheRecordsWereRenumberedUnannounced)
     RecordFile(20);
     Show();
     ClickRow(5);
-    ASSERT_TRUE(RemoveBlocks(*project, dataFile, {0, 2}));
+    ASSERT_TRUE(RemoveBlocks(*project, dataFile, {BlockSpan{0, 2}}));
     Delete();
     EXPECT_EQ(ReadScanNumbers(), Numbers(2, 18));
     EXPECT_EQ(prompts.shown.last(), "Operation failed!");
