@@ -1,6 +1,7 @@
 #include "common/busy.h"
 
 #include "common/connector.h"
+#include "common/painted_waits.h"
 #include "common/system/gui_call.h"
 #include "common/system/program_state.h"
 #include "common/time/clock.h"
@@ -108,9 +109,10 @@ void DoLongWork(const PromptText& caption, Flags<BusyFlag> flags, const LongWork
 }
 
 BusyWindow::BusyWindow(const PromptText& caption, double total, Flags<BusyFlag> flags)
-    : m_display(IsServiceMode() ? nullptr : Connected<Prompts>().OpenBusyWindow(caption, flags)),
-      m_total(std::max(SmallestTotal, total))
+    : m_display(PaintedWaits::JoinTask()), m_total(std::max(SmallestTotal, total))
 {
+    if (!m_display && !IsServiceMode())
+        m_display = Connected<Prompts>().OpenBusyWindow(caption, flags);
 }
 
 bool BusyWindow::Update(double done, const QString& status)

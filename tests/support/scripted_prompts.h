@@ -33,6 +33,8 @@ public:
     QStringList progressCaptions;
     QStringList opened;
     int beeps = 0;
+    /// How often the windows were painted while the program waited.
+    int paintCount = 0;
 
     RequestResult Request(const RequestPrompt& prompt) override;
     std::optional<int> Choose(const ChoicePrompt& prompt) override;
@@ -45,6 +47,7 @@ public:
     bool OpenWithDesktop(const QString& pathOrUrl) override;
     void Beep() override;
     Qt::KeyboardModifiers HeldModifiers() override { return modifiers; }
+    void PaintWindows(bool) override { ++paintCount; }
     PumpResult PumpEvents() override { return {.handledMessage = false, .pausePressed = pausePressed}; }
 
 private:

@@ -1,6 +1,9 @@
 #include "common/time/clock.h"
 
 #include "platform/clock.h"
+#include "platform/wait_turns.h"
+
+#include <algorithm>
 
 namespace {
 
@@ -25,6 +28,12 @@ double GetPerformanceSeconds()
 
 void SleepMilliseconds(int milliseconds)
 {
+    constexpr int Piece = platform::WaitTurnInterval.count();
+    for (; milliseconds > 0 && platform::HasWaitTurn(); milliseconds -= Piece) {
+        platform::Clock().Sleep(std::min(milliseconds, Piece));
+        if (!platform::TakeWaitTurn() || milliseconds <= Piece)
+            return;
+    }
     platform::Clock().Sleep(milliseconds);
 }
 

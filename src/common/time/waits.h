@@ -4,6 +4,7 @@
 
 #include "common/time/clock.h"
 #include "common/time/time_value.h"
+#include "platform/wait_turns.h"
 
 #include <atomic>
 
@@ -26,14 +27,14 @@ TimeValue ComputeRelativeStartTime(bool relative, int amount, RelativeTimeUnit u
 /// How often something busy is looked at again.
 inline constexpr int BusyPollMilliseconds = 10;
 
-/// Waits until another thread has made the condition true. False when the time is over first. Timed on the steady
-/// clock, so that setting the wall clock neither stretches nor ends the wait.
+/// Waits until another thread has made the condition true. False when the time is over first, or the user cancels.
+/// Timed on the steady clock, so that setting the wall clock neither stretches nor ends the wait.
 template <class Condition>
 bool WaitUntil(Condition condition, double seconds, int sleepMilliseconds = BusyPollMilliseconds)
 {
     const double start = GetPerformanceSeconds();
     while (!condition()) {
-        if (GetPerformanceSeconds() - start >= seconds)
+        if (GetPerformanceSeconds() - start >= seconds || !platform::TakeWaitTurn())
             return false;
         SleepMilliseconds(sleepMilliseconds);
     }

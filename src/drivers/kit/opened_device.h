@@ -3,6 +3,7 @@
 // Talking to a device outside its poll: for a test, its information, a command, a setup or a download. Any thread but
 // the measurement thread.
 
+#include "common/painted_waits.h"
 #include "engine/devices/commands/device_command.h"
 #include "engine/devices/connection/device_connection.h"
 
@@ -45,6 +46,7 @@ public:
 private:
     OpenResult TryToOpen();
 
+    PaintedWaits m_waits;
     int m_index;
     std::unique_lock<std::recursive_timed_mutex> m_dialogue;
     OpenResult m_result = OpenResult::Busy;

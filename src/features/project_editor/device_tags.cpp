@@ -1,6 +1,7 @@
 #include "features/project_editor/device_tags.h"
 
 #include "common/busy.h"
+#include "common/painted_waits.h"
 #include "common/time/clock.h"
 #include "engine/devices/commands/command_processor.h"
 #include "engine/devices/table/device_table.h"
@@ -41,14 +42,16 @@ void ReceiveDeviceTags(const ConfigSession& session, ChannelScope scope)
             devices.insert(index);
     }
     const WaitCursor waitCursor;
+    const PaintedWaits waits("Get device settings");
     for (const int index : devices) {
         GetDevice(index).setupItems.clear();
         DeviceCommandBlock block(DEV_CMD_SETUP_ITEMS, index);
         block.parameter = session.editProject->settings.tagManagement.useLockedSetups;
         ProcessDeviceCommand(nullptr, block);
+        if (waits.WasCancelled())
+            return;
     }
-    DoLongWork("Get device settings", BusyFlag::NoCancel,
-               [](const WorkReport&) { SleepMilliseconds(SettleMilliseconds); });
+    SleepMilliseconds(SettleMilliseconds);
 }
 
 void TakeDeviceTag(ConfigSession& session, Channel& channel)

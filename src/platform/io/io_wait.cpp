@@ -1,5 +1,7 @@
 #include "platform/io/io_wait.h"
 
+#include "platform/wait_turns.h"
+
 #include <algorithm>
 #include <arpa/inet.h>
 #include <cerrno>
@@ -19,11 +21,15 @@ std::chrono::milliseconds Deadline::Remaining() const
 bool Deadline::Wait(int fd, short events) const
 {
     pollfd request{fd, events, 0};
-    int ready = 0;
-    do
-        ready = poll(&request, 1, static_cast<int>(Remaining().count()));
-    while (ready < 0 && errno == EINTR);
-    return ready > 0;
+    while (true) {
+        const auto left = Remaining();
+        const auto turn = HasWaitTurn() ? std::min(left, WaitTurnInterval) : left;
+        const int ready = poll(&request, 1, static_cast<int>(turn.count()));
+        if (ready > 0 || (ready < 0 && errno != EINTR))
+            return ready > 0;
+        if (left.count() == 0 || !TakeWaitTurn())
+            return false;
+    }
 }
 
 bool WouldBlock()

@@ -1,6 +1,7 @@
 #include "engine/devices/commands/command_processor.h"
 
 #include "common/connector.h"
+#include "common/painted_waits.h"
 #include "engine/devices/commands/driver_registry.h"
 #include "engine/devices/connection/device_connection.h"
 #include "engine/devices/device_hooks.h"
@@ -80,8 +81,9 @@ void ProcessDeviceCommand(CProject* project, DeviceCommandBlock& block)
     block.status = DEV_STATUS_CONTINUE;
     block.handled = false;
     if (RecordedDataRange.Contains(block.code))
-        Connected<RecordedDataCommands>().Process(block);
-    else if (IsForOneDriver(block.code))
+        return Connected<RecordedDataCommands>().Process(block);
+    const PaintedWaits waits;
+    if (IsForOneDriver(block.code))
         SendToDriver(block);
     else
         NotifyScanDrivers(block);

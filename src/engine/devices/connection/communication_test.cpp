@@ -2,6 +2,7 @@
 
 #include "common/busy.h"
 #include "common/format.h"
+#include "common/painted_waits.h"
 #include "common/prompts.h"
 #include "engine/devices/commands/command_processor.h"
 #include "engine/devices/connection/device_connection.h"
@@ -85,12 +86,13 @@ bool TestWithRetries(int index)
 {
     const WaitCursor waitCursor;
     const DeviceInterfaceData& device = GetDevice(index);
+    const PaintedWaits waits(device.name + ": Testing device connection...");
     for (int retry = 0;; ++retry) {
         const DeviceStatus status = TestOnce(index);
         if (status == DEV_STATUS_CONTINUE)
             return true;
         const bool onlyOnce = device.interfaceType == InterfaceType::ETHERNET && !WasPingMade();
-        if (status == DEV_STATUS_REFUSED || retry >= device.retries || onlyOnce)
+        if (status == DEV_STATUS_REFUSED || waits.WasCancelled() || retry >= device.retries || onlyOnce)
             return false;
     }
 }

@@ -1,6 +1,7 @@
 #include "engine/devices/connection/device_suspension.h"
 
 #include "common/system/program_state.h"
+#include "common/time/clock.h"
 #include "engine/audit/audit_trail.h"
 #include "engine/devices/connection/communication_test.h"
 #include "engine/devices/device_hooks.h"
@@ -36,6 +37,19 @@ TEST_F(DeviceChecks, ASilentInstrumentIsProbedWithAllRetries)
     EXPECT_TRUE(CheckDeviceCommunication(0, TestReport::Always));
     EXPECT_THAT(user.shown, ElementsAre("HR2300 - 1:\nTest connection failed!\nTimeout error!",
                                         "HR2300 - 1:\nConnection to device is OK!\n"));
+}
+
+TEST_F(DeviceChecks, WhileAnInstrumentIsSilentTheWindowsStayPaintedAndTheUserCanCancel)
+{
+    const PtyPeer line(3);
+    WireToCom(0, 3);
+    device.Record().retries = 2;
+    user.cancelAtPercent = 0;
+    const double start = GetPerformanceSeconds();
+    EXPECT_FALSE(CheckDeviceCommunication(0));
+    EXPECT_LT(GetPerformanceSeconds() - start, LongTimeout / 2);
+    EXPECT_GT(user.paintCount, 10);
+    EXPECT_THAT(user.progressCaptions, ElementsAre("HR2300 - 1: Testing device connection..."));
 }
 
 TEST_F(DeviceChecks, ARefusalIsNotRetriedAndAnExceptionIsNoSuccess)
