@@ -10,12 +10,15 @@
 #include "common/time/clock.h"
 #include "common/time/locale_settings.h"
 #include "common/time/time_text.h"
+#include "engine/project/model/channels/channel_renumbering.h"
 #include "engine/project/model/project.h"
 #include "engine/project/recording/format/data_file_index.h"
 #include "engine/project/recording/reading/data_file_state.h"
 #include "engine/project/recording/texts.h"
 #include "engine/project/runtime/start_checks.h"
 #include "engine/project/runtime/texts.h"
+
+#include <algorithm>
 
 namespace {
 
@@ -57,7 +60,8 @@ std::optional<ExportJob> PrepareExport(CProject& project, const ExportRequest& r
                             request.range.last != 0 ? request.range.last : source->last},
                   .channels = request.channels.empty() ? ExportMarkedChannels(project) : request.channels,
                   .dataFile = request.dataFile,
-                  .flags = request.flags};
+                  .flags = request.flags,
+                  .channelIds = ChannelIds(project)};
     if (request.flags.Has(ExportFlag::WholeFile)) {
         job.settings.scansPerRow = 1;
     } else if (request.everyNth > 1) {
@@ -68,6 +72,17 @@ std::optional<ExportJob> PrepareExport(CProject& project, const ExportRequest& r
     if (request.range.first == 0 && request.range.last == 0 && (job.IsSilent() || !project.IsMeasuring()))
         job.wholeFileRange = source;
     return job;
+}
+
+std::vector<int> ExportedChannels(const CProject& project, const ExportJob& job)
+{
+    std::vector<int> numbers = job.channels;
+    const auto renumbering = job.channelIds.empty() ? std::nullopt : FollowChannels(job.channelIds, project);
+    if (renumbering) {
+        std::ranges::transform(numbers, numbers.begin(), *renumbering);
+        std::erase(numbers, 0);
+    }
+    return numbers;
 }
 
 std::vector<int> ExportMarkedChannels(const CProject& project)

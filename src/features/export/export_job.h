@@ -10,12 +10,14 @@
 struct ExportJob {
     ExportSettings settings = {};
     TimeRange range = {};
-    std::vector<int> channels = {}; ///< numbers from 1
+    std::vector<int> channels = {}; ///< numbers from 1; see `ExportedChannels`
     QString dataFile = {};          ///< empty for the project's data
     QStringList autoFiles = {};     ///< the names of the automatic files to read; empty for all in the range
     Flags<ExportFlag> flags = {};
     /// The range that stood for one whole data file. While `range` equals it, every scan of that file is taken.
     std::optional<TimeRange> wholeFileRange = {};
+    /// Of the project when `channels` was chosen; none when that always was just now.
+    std::vector<int> channelIds = {};
 
     bool IsSilent() const { return flags.Has(ExportFlag::Silent); }
 };
@@ -26,6 +28,9 @@ struct ExportJob {
 /// Nothing when there is nothing to export, which has been reported.
 std::optional<ExportJob> PrepareExport(CProject& project, const ExportRequest& request,
                                        const ExportSettings* settings = nullptr);
+
+/// The present numbers of the job's channels. Others may have been inserted while a dialog was open.
+std::vector<int> ExportedChannels(const CProject& project, const ExportJob& job);
 
 /// The numbers of the channels that are marked for export.
 std::vector<int> ExportMarkedChannels(const CProject& project);

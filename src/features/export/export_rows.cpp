@@ -25,7 +25,8 @@ bool TakesWholeFile(const ExportJob& job)
 
 std::vector<ExportRows::Column> ColumnsOf(const CProject& project, const ExportJob& job)
 {
-    const std::set<int> chosen(job.channels.begin(), job.channels.end());
+    const std::vector<int> numbers = ExportedChannels(project, job);
+    const std::set<int> chosen(numbers.begin(), numbers.end());
     std::vector<ExportRows::Column> columns;
     for (const Channel& channel : project.channels) {
         const ChannelSettings& settings = channel.settings;

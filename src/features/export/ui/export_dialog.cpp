@@ -4,6 +4,7 @@
 #include "engine/project/dataops/autofiles/auto_file_choice.h"
 #include "engine/project/dataops/autofiles/auto_file_list.h"
 #include "engine/project/dataops/copying/project_extraction.h"
+#include "engine/project/model/channels/channel_renumbering.h"
 #include "engine/project/model/project.h"
 #include "engine/project/recording/autofiles/auto_file_scan.h"
 #include "engine/project/scan/time_base.h"
@@ -31,8 +32,7 @@ ExportDialog::ExportDialog(CProject* project, ExportJob preset)
 
     Form buttons = Body().Row();
     if (project)
-        buttons.Button(IdChannels, "Define output channels...",
-                       [this] { SelectChannels(*m_project, job.channels, 1); });
+        buttons.Button(IdChannels, "Define output channels...", [this] { ChooseChannels(); });
     buttons.Button(IdSetDefault, "Set current settings as default", [this] { SaveAsDefault(); });
 
     OkButton()->setText("Export");
@@ -155,6 +155,13 @@ void ExportDialog::ChooseAutoFiles()
         job.autoFiles.append(file.name);
     }
     ShowTimeRange();
+}
+
+void ExportDialog::ChooseChannels()
+{
+    job.channels = ExportedChannels(*m_project, job);
+    job.channelIds = ChannelIds(*m_project);
+    SelectChannels(*m_project, job.channels, 1);
 }
 
 void ExportDialog::EditHeaderLines()

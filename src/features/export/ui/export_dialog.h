@@ -64,6 +64,7 @@ private:
     void ShowTimeRange();
     void ChooseRange();
     void ChooseAutoFiles();
+    void ChooseChannels();
     void EditHeaderLines();
     void SaveAsDefault();
 

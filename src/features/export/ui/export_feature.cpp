@@ -35,8 +35,8 @@ void PrintListing(CProject& project, const ExportJob& job)
         ServiceMessageText("There are too many values to print. Choose a shorter time range.");
         return nullptr;
     };
-    PrintDocument({.name = "ZELK Export", .layout = layout.get()}, MakePrintScope(&project, job.range, job.channels),
-                  read);
+    PrintDocument({.name = "ZELK Export", .layout = layout.get()},
+                  MakePrintScope(&project, job.range, ExportedChannels(project, job)), read);
 }
 
 bool WriteChosenFile(CProject& project, const ExportJob& job)

@@ -3,6 +3,7 @@
 #include "common/time/time_text.h"
 #include "engine/hooks/data_export.h"
 #include "engine/project/file/sections/sections.h"
+#include "engine/project/groups/channel_removal.h"
 #include "engine/project/model/interfaces/window_layouts.h"
 #include "engine/project/recording/recording_fixture.h"
 #include "features/export/ui/automation/automation_sheet.h"
@@ -77,6 +78,24 @@ TEST_F(ExportDialogs, TheChoicesReachTheFileAndTheDefaults)
     });
     EXPECT_TRUE(Connected<DataExport>().ExportProjectData(*project, ExportSource::ReferenceFile));
     EXPECT_EQ(ReadTestFile(target).count("\r\n"), 2 + 9);
+}
+
+TEST_F(ExportDialogs, ChannelsThatAreInsertedWhileTheDialogIsOpenChangeNotWhatIsExported)
+{
+    const FileChoice choice(target);
+    Prepare();
+    Record(0, 2);
+    project->channels[2].settings.display.Clear(DisplayFlag::Export);
+    user.OnDialog([this](QWidget& dialog) {
+        const auto math = [](int) { return Channel{.settings = {.deviceType = DeviceType::MATH, .uniqueId = 9}}; };
+        EXPECT_TRUE(InsertProjectChannels(*project, 0, 1, math));
+        Prepare();
+        Click(dialog, ExportDialog::IdCsv);
+        Click(dialog, ExportDialog::IdTag);
+        Click(dialog, IdOk);
+    });
+    EXPECT_TRUE(Connected<DataExport>().ExportProjectData(*project, ExportSource::RecordedData));
+    EXPECT_THAT(ReadTestFile(target).toStdString(), testing::HasSubstr("\"Tag 1\";\"Tag 2\"\r\n"));
 }
 
 TEST_F(ExportDialogs, TheListingHasEveryRowOnce)
