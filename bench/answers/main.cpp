@@ -251,6 +251,8 @@ void MeasureManyChannels(const QString& path, int channels)
         QCoreApplication::processEvents();
     });
     if (auto* configuration = dynamic_cast<ConfigFrame*>(frame)) {
+        for (Channel& channel : project->channels)
+            channel.settings.comment = "changed by others meanwhile";
         XButton* const save = FindControl<XButton>(configuration->Configuration(), ConfigView::IdSave);
         Measure(size + "saving", [&] { save->click(); });
     }

@@ -2,6 +2,8 @@
 
 #include "common/busy.h"
 #include "common/connector.h"
+#include "common/prompts.h"
+#include "common/system/gui_call.h"
 #include "engine/hooks/resource_analyses.h"
 #include "engine/project/change/take_over.h"
 #include "engine/project/groups/channel_removal.h"
@@ -354,7 +356,12 @@ ConfigurationChanges FollowEachChannel(CProject& configuration, CProject& projec
     if (const auto toCopy = FollowChannels(ids, configuration))
         numbering = {*toCopy, FollowChannels(ChannelIds(configuration), project).value()};
     ConfigurationChanges changes;
+    int followed = 0;
     for (const int place : ChangedPlaces(project, before)) {
+        if (++followed % ManyChannels == 0) {
+            const OnlyPainting onlyPainting;
+            Connected<Prompts>().PaintWindows(false);
+        }
         const Channel& channel = project.channels[place];
         const int number = numbering ? numbering->toCopy(channel.number) : channel.number;
         if (Channel* edited = configuration.channels.Find(number))

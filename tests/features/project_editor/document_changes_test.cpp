@@ -215,6 +215,23 @@ TEST_F(DocumentChanges, ThousandsOfChannelsKeepWhatOthersChangeMeanwhile)
     EXPECT_EQ(project->channels[ManyChannels + 4].settings.formula, "X2+M1004");
 }
 
+TEST_F(DocumentChanges, WhatIsChangedAfterASaveThatFailedStays)
+{
+    const auto session = OpenConfigSession(*project);
+    session->Channels()[0].settings.tag = "user";
+    InsertChannels(*session, InsertPosition::Top, {.device = {DeviceType::MATH, 1}});
+    const QString path = project->files.path;
+    SetProjectPath(*project, TestPath("missing/plant.pro"));
+    EXPECT_EQ(CommitConfiguration(*session), CommitResult::NotWritten);
+    SetProjectPath(*project, path);
+    EXPECT_EQ(project->channels[1].settings.tag, "user");
+    project->channels[1].settings.tag = "script";
+    InsertChannels(*session, InsertPosition::Top, {.device = {DeviceType::MATH, 1}});
+    EXPECT_EQ(CommitConfiguration(*session), CommitResult::Saved);
+    CloseConfigSession(*session);
+    EXPECT_EQ(project->channels[2].settings.tag, "script");
+}
+
 TEST_F(DocumentChanges, WhatIsChangedBetweenTwoAttemptsToSaveStays)
 {
     const auto session = OpenConfigSession(*project);

@@ -155,20 +155,15 @@ consteval std::size_t SettingCount()
         return 1;
 }
 
-using Prints = std::array<std::uint32_t, SettingCount<ChannelSettings>()>;
+using SettingPrintList = std::array<std::uint32_t, SettingCount<ChannelSettings>()>;
 
-Prints PrintsOf(const ChannelSettings& channel)
+SettingPrintList PrintsOf(const ChannelSettings& channel)
 {
-    Prints prints;
+    SettingPrintList prints;
     auto print = prints.begin();
     const auto add = [&](const auto& setting, const auto&) { *print++ = PrintOf(setting); };
     ForEachSetting(add, channel, channel);
     return prints;
-}
-
-auto PrintsAt(auto& all, int place)
-{
-    return std::span(all).subspan(place * Prints().size(), Prints().size());
 }
 
 ChannelSettings Renumbered(ChannelSettings settings, const ChannelRenumbering& renumber)
@@ -217,46 +212,72 @@ CopiesWithPrints& PrintsOfCopies()
 void ChannelPrints::Reserve(int count)
 {
     m_ids.reserve(count);
-    m_prints.reserve(count * Prints().size());
+    m_differences.reserve(count);
 }
 
 void ChannelPrints::Append(const ChannelSettings& channel)
 {
-    const Prints prints = PrintsOf(channel);
+    const SettingPrintList prints = PrintsOf(channel);
+    if (m_ids.empty())
+        m_first.assign(prints.begin(), prints.end());
     m_ids.push_back(channel.uniqueId);
-    m_prints.insert(m_prints.end(), prints.begin(), prints.end());
+    m_differences.emplace_back();
+    Note(Count() - 1, prints);
+}
+
+void ChannelPrints::Note(int place, std::span<const std::uint32_t> prints)
+{
+    std::vector<Difference>& differences = m_differences[place];
+    differences.clear();
+    for (std::uint32_t setting = 0; setting < prints.size(); ++setting) {
+        if (prints[setting] != m_first[setting])
+            differences.push_back({setting, prints[setting]});
+    }
+}
+
+std::vector<std::uint32_t> ChannelPrints::NotedAt(int place) const
+{
+    std::vector<std::uint32_t> prints = m_first;
+    for (const auto& [setting, print] : m_differences[place])
+        prints[setting] = print;
+    return prints;
 }
 
 bool ChannelPrints::Fit(int place, const ChannelSettings& now) const
 {
-    return std::ranges::equal(PrintsOf(now), PrintsAt(m_prints, place));
+    return std::ranges::equal(PrintsOf(now), NotedAt(place));
 }
 
 void ChannelPrints::Follow(int place, ChannelSettings& edited, const ChannelSettings& now,
                            const ChannelNumbering* numbering)
 {
-    const std::span before = PrintsAt(m_prints, place);
-    const Prints own = PrintsOf(numbering ? Renumbered(edited, numbering->toProject) : edited);
-    const Prints present = PrintsOf(now);
+    const std::vector<std::uint32_t> before = NotedAt(place);
+    const SettingPrintList own = numbering ? PrintsOf(Renumbered(edited, numbering->toProject)) : PrintsOf(edited);
+    const SettingPrintList present = PrintsOf(now);
     std::size_t index = 0;
     const auto follow = [&](auto& setting, const auto& changed) {
         FollowSetting(setting, changed, {before[index], own[index], present[index]});
         ++index;
     };
-    const ChannelSettings source = numbering ? Renumbered(now, numbering->toCopy) : now;
-    ForEachSetting(follow, edited, source);
-    std::ranges::copy(present, before.begin());
+    if (numbering) {
+        const ChannelSettings renumbered = Renumbered(now, numbering->toCopy);
+        ForEachSetting(follow, edited, renumbered);
+    } else {
+        ForEachSetting(follow, edited, now);
+    }
+    Note(place, present);
 }
 
 void ChannelPrints::NoteAlike(int place, const ChannelSettings& edited, const ChannelSettings& now)
 {
-    const std::span before = PrintsAt(m_prints, place);
-    const Prints own = PrintsOf(edited);
-    const Prints present = PrintsOf(now);
-    for (std::size_t index = 0; index < before.size(); ++index) {
+    std::vector<std::uint32_t> noted = NotedAt(place);
+    const SettingPrintList own = PrintsOf(edited);
+    const SettingPrintList present = PrintsOf(now);
+    for (std::size_t index = 0; index < noted.size(); ++index) {
         if (own[index] == present[index])
-            before[index] = present[index];
+            noted[index] = present[index];
     }
+    Note(place, noted);
 }
 
 Channel* FindInWorkingCopy(const CProject& project, const Channel& channel)

@@ -18,7 +18,8 @@ struct ChannelNumbering {
 };
 
 /// What the settings of a project's channels were when a copy last had the same, by place. Only a fingerprint of each
-/// setting is kept: a second copy of many channels would take long and much memory.
+/// setting is kept, and only where it is not that of the first channel: a second copy of many channels would take long
+/// and much memory.
 class ChannelPrints {
 public:
     int Count() const { return static_cast<int>(m_ids.size()); }
@@ -38,8 +39,17 @@ public:
     void NoteAlike(int place, const ChannelSettings& edited, const ChannelSettings& now);
 
 private:
+    struct Difference {
+        std::uint32_t setting;
+        std::uint32_t print;
+    };
+
+    void Note(int place, std::span<const std::uint32_t> prints);
+    std::vector<std::uint32_t> NotedAt(int place) const;
+
     std::vector<int> m_ids;
-    std::vector<std::uint32_t> m_prints;
+    std::vector<std::uint32_t> m_first;
+    std::vector<std::vector<Difference>> m_differences;
 };
 
 /// The channel in the copy that an open configuration window edits, where it may have another number. Null without such
