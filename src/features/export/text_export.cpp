@@ -1,5 +1,6 @@
 #include "features/export/text_export.h"
 
+#include "common/busy.h"
 #include "common/files/folders.h"
 #include "common/files/numbered_file_name.h"
 #include "common/files/path_substitutions.h"
@@ -7,6 +8,7 @@
 #include "common/log/log.h"
 #include "engine/project/recording/texts.h"
 #include "features/export/export_header.h"
+#include "features/export/texts.h"
 
 #include <charconv>
 
@@ -57,8 +59,13 @@ bool TextExport::Finish()
     WriteRows();
     if (m_failure.isEmpty() && m_rows.IsIncomplete())
         m_failure = LoadResourceText(text::RecordedFileGone);
-    if (m_failure.isEmpty() && !m_file->Commit())
-        NoteWriteError();
+    if (m_failure.isEmpty()) {
+        // The disk may still have most of a large file to write.
+        bool stored = false;
+        DoLongWork(text::ExportCaption, BusyFlag::NoCancel, [&](const WorkReport&) { stored = m_file->Commit(); });
+        if (!stored)
+            NoteWriteError();
+    }
     if (!m_failure.isEmpty())
         ReportExportFailure(m_project, m_job.IsSilent(), m_failure);
     return m_failure.isEmpty();

@@ -1,5 +1,6 @@
 #include "toolkit/lists/list_export.h"
 
+#include "common/busy.h"
 #include "common/files/file_content.h"
 #include "common/format.h"
 #include "common/painted_loop.h"
@@ -71,7 +72,10 @@ bool ExportListCtrlCsv(const XListView& view, const std::set<int>& decimalColumn
 
     const std::optional<QString> title = view.ParentFrame() ? std::optional(view.Title()) : std::nullopt;
     const QChar separator = QLatin1Char(TheLocaleSettings().decimalSeparator);
-    if (WriteWholeFile(path, FormatListCsv(view.List(), title, decimalColumns, separator)))
+    const QByteArray content = FormatListCsv(view.List(), title, decimalColumns, separator);
+    bool written = false;
+    DoLongWork("Export...", BusyFlag::NoCancel, [&](const WorkReport&) { written = WriteWholeFile(path, content); });
+    if (written)
         return true;
     ShowSystemErrorMessage(platform::LastErrorCode(), path);
     return false;
