@@ -100,7 +100,9 @@ void EndScanning(CProject& project)
     WriteTrace("StopProject2");
     const bool slow = std::ranges::count(project.scanDevices, DeviceType::DV2D, &ScanDeviceEntry::deviceType) > 0;
     const double longestWait = slow ? LastFieldImageWaitSeconds : LastScanWaitSeconds;
-    engine.WaitForScanEnd(project, platform::IsStopRequested() ? LastWaitOfForcedStop : longestWait);
+    DoLongWork("Stopping measurement...", BusyFlag::NoCancel, [&](const WorkReport&) {
+        engine.WaitForScanEnd(project, platform::IsStopRequested() ? LastWaitOfForcedStop : longestWait);
+    });
 
     WriteTrace("StopProject3");
     run.state.Clear({RunState::Polling, RunState::ScanInProgress, RunState::ExternalStartPassed, RunState::Paused,
