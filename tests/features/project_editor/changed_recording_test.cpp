@@ -704,7 +704,6 @@ TEST_F(ChangedRecording, TheSecondCopyOfAnOutageDoesNotGoOnInThatOfAnEarlierOneW
         ASSERT_TRUE(QDir().rename(TestPath("home"), TestPath("away")));
         Scan(45);
         ASSERT_TRUE(project->files.path.Get().startsWith(TestPath("alt")));
-        ASSERT_TRUE(SaveConfiguration(*project));
         EXPECT_THAT(ReadBack(*Open(TestPath("copy/Plant_(1).pro")), 2), Each(input));
         ASSERT_TRUE(QDir().rename(TestPath("away"), TestPath("home")));
         Scan(90);

@@ -306,6 +306,16 @@ bool SaveWorker::DeleteBeforeWriting(const QString& path)
     return true;
 }
 
+/// Without its project file nobody could open the copy. That of an outage has a name of its own, and a drive may be
+/// new.
+void SaveWorker::CompleteBegunCopy(const QueuedSave& request) const
+{
+    if (request.copyOf.isNull() || GetFileSize64(request.path) != request.data.size())
+        return;
+    if (const auto project = FindProject(request.copyOf); project && !FileExists(GetAdditionalSaveName(*project)))
+        project->run.serviceJobs.Set(ServiceJob::SaveAndAnnounce);
+}
+
 void SaveWorker::NoteSuccess(const QueuedSave& request, CProject* project)
 {
     ClearWriteError(request.path);
@@ -321,6 +331,8 @@ void SaveWorker::NoteSuccess(const QueuedSave& request, CProject* project)
         m_auditErrorReported &= m_alternative.IsAuditFallback();
     } else {
         m_alternative.NoteWritten(request);
+        if (request.kind == SaveKind::SecondCopy)
+            CompleteBegunCopy(request);
         const auto isReady = [this](const QString& homePath) {
             DeleteReplaced(homePath, false);
             MakeWayForCopy(homePath);
