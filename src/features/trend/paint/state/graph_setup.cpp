@@ -88,15 +88,6 @@ void TakePrintRequest(GraphState& state, const GraphicPrintJobInfo& request)
     }
 }
 
-void ListAlarmChannels(GraphState& state)
-{
-    state.channelList = AllocBitBuffer(state.channelCount);
-    for (const Channel& channel : state.project.channels) {
-        if (std::ranges::any_of(channel.settings.levels, &AlarmLevelSettings::enabled))
-            SetBit(state.channelList, channel.number - 1);
-    }
-}
-
 void SetUpWindowKind(GraphState& state, const GraphicPrintJobInfo* printRequest)
 {
     using enum GraphWindowKind;
@@ -111,7 +102,7 @@ void SetUpWindowKind(GraphState& state, const GraphicPrintJobInfo* printRequest)
         state.dafActive = false;
         state.displayType = DisplayType::Profile;
     } else if (kind == AlarmGraph) {
-        ListAlarmChannels(state);
+        state.channelList = AlarmChannels(state.project);
     }
     if (printRequest)
         TakePrintRequest(state, *printRequest);
@@ -249,6 +240,16 @@ void ApplyGraphSettings(GraphState& state, const GraphSettings& settings)
     if (settings.xAxisChannel > 0)
         state.xAxisChannel = settings.xAxisChannel > state.channelCount ? 1 : settings.xAxisChannel;
     state.updateFlags.Set(GraphUpdate::Channels);
+}
+
+BitBuffer AlarmChannels(const CProject& project)
+{
+    BitBuffer channels = AllocBitBuffer(project.channels.Count());
+    for (const Channel& channel : project.channels) {
+        if (std::ranges::any_of(channel.settings.levels, &AlarmLevelSettings::enabled))
+            SetBit(channels, channel.number - 1);
+    }
+    return channels;
 }
 
 GraphSettings CaptureGraphSettings(const GraphState& state)

@@ -2,9 +2,11 @@
 
 // Setting a trend's state up, and changing how it shows its data. None of it paints. GUI thread.
 
+#include "common/numbers/bit_buffer.h"
 #include "engine/project/model/channels/formula_references.h"
 #include "engine/project/windows/graph_kinds.h"
 
+class CProject;
 struct DAFInfo;
 struct GraphicPrintJobInfo;
 struct GraphSettings;
@@ -25,6 +27,8 @@ void ApplyGraphSettings(GraphState& state, const GraphSettings& settings);
 
 /// The other way round, and without the same.
 GraphSettings CaptureGraphSettings(const GraphState& state);
+/// Those that an alarm graph begins with: each with a level that is on.
+BitBuffer AlarmChannels(const CProject& project);
 /// What the state names by channel follows the channels, after some were inserted or removed.
 void FollowChannels(GraphState& state, const ChannelRenumbering& renumber);
 /// The entry at `dafIndex`; null when there is none.

@@ -6,6 +6,7 @@
 #include "features/trend/paint/charts/screen_layout.h"
 #include "features/trend/paint/interaction/graph_cursors.h"
 #include "features/trend/paint/state/graph_axes.h"
+#include "features/trend/paint/state/graph_setup.h"
 #include "features/trend/ui/window/axis_button.h"
 #include "features/trend/ui/window/graph_view.h"
 #include "toolkit/controls/control_id.h"
@@ -263,9 +264,8 @@ void GraphControls::CreateGroupTree(int screen)
     tree->Fill();
     if (m_state.windowKind == GraphWindowKind::AlarmGraph) {
         // The state's list would go before whatever the user ticks.
-        if (!m_state.channelList.empty())
-            m_alarmChannels = std::exchange(m_state.channelList, {});
-        tree->CheckChannels(BitsToIntList(m_alarmChannels, m_state.channelCount));
+        m_state.channelList.clear();
+        tree->CheckChannels(BitsToIntList(AlarmChannels(m_state.project), m_state.channelCount));
     } else if (m_state.openSettings && screen < m_state.openSettings->screenCount) {
         const GraphScreenSettings& saved = m_state.openSettings->screens[screen];
         tree->SelectItemByPath(saved.groupPath);

@@ -1,6 +1,5 @@
 #pragma once
 
-#include "common/numbers/bit_buffer.h"
 #include "engine/project/windows/graph_kinds.h"
 
 #include <array>
@@ -73,7 +72,6 @@ private:
     std::array<ScreenControls, MaxGraphScreens> m_screens;
     QScrollBar* m_timeBar = nullptr;
     QScrollBar* m_blockBar = nullptr;
-    BitBuffer m_alarmChannels; ///< of an alarm graph; ticked in its trees
     bool m_longRead = false;
     bool m_refilling = false;
 };

@@ -396,6 +396,13 @@ TEST_F(TrendWindow, GoesOnWithItsCurvesWhenChannelsAreInsertedBeforeThem)
     EXPECT_THAT(shown(), ElementsAre(2, 4));
     insertFirst(102);
     EXPECT_THAT(shown(), ElementsAre(3, 5));
+
+    ChannelAt(4).settings.levels[0].enabled = true;
+    Show(CreateGraphWindow(*project, false, {.windowKind = GraphWindowKind::AlarmGraph}, Place));
+    insertFirst(103);
+    ASSERT_TRUE(Run(GraphCmd::OneScreen + 1));
+    for (const int screen : {0, 1})
+        EXPECT_THAT(BitsToIntList(ShownChannels(Shown(), screen), project->channels.Count(), 1), ElementsAre(6));
 }
 
 TEST_F(TrendWindow, FollowsTheMeasurementUnlessItShowsTheHistory)
