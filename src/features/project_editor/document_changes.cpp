@@ -218,7 +218,7 @@ void FollowAlarmSettings(ProjectSettings& edited, const ProjectSettings& before,
         alarms.useDynamicAlarmFile = false;
 }
 
-/// The names are all that a project file has of the records.
+/// The names are all that a project file has of the records. Several may have the same, and new ones come last.
 void FollowZeroMeasurement(ZeroMeasurementSettings& target, const ZeroMeasurementSettings& before,
                            const ZeroMeasurementSettings& now)
 {
@@ -226,10 +226,10 @@ void FollowZeroMeasurement(ZeroMeasurementSettings& target, const ZeroMeasuremen
     int chosen = edited.selected;
     if (chosen == before.selected)
         return;
-    if (chosen >= 0 && chosen < std::ssize(edited.records) &&
-        !std::ranges::equal(edited.records, now.records, {}, &ZMInfo::name, &ZMInfo::name)) {
-        const auto found = std::ranges::find(now.records, edited.records[chosen].name, &ZMInfo::name);
-        chosen = static_cast<int>(found - now.records.begin());
+    if (chosen >= 0 && chosen < std::ssize(edited.records)) {
+        const QString& name = edited.records[chosen].name;
+        if (chosen >= std::ssize(now.records) || now.records[chosen].name != name)
+            chosen = static_cast<int>(std::ranges::find(now.records, name, &ZMInfo::name) - now.records.begin());
     }
     if (chosen < std::ssize(now.records))
         target.selected = chosen;

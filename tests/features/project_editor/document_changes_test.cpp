@@ -215,6 +215,19 @@ TEST_F(DocumentChanges, ThousandsOfChannelsKeepWhatOthersChangeMeanwhile)
     EXPECT_EQ(project->channels[ManyChannels + 4].settings.formula, "X2+M1004");
 }
 
+TEST_F(DocumentChanges, AChosenReferenceMeasurementStaysWhenAnotherOfTheSameCommentIsMadeMeanwhile)
+{
+    InitScanDevices(*project);
+    ZeroMeasurementSettings& references = project->settings.zeroMeasurement;
+    references = {.selected = 0, .records = {{1, "Cold"}, {2, "Cold"}}};
+    ASSERT_TRUE(Edit([&](ConfigSession& session) {
+        session.editProject->settings.zeroMeasurement.selected = 1;
+        references.records.push_back({3, "Cold"});
+        references.selected = 2;
+    })) << user.shown.join('\n').toStdString();
+    EXPECT_EQ(references.selected, 1);
+}
+
 TEST_F(DocumentChanges, WhatIsChangedAfterASaveThatFailedStays)
 {
     const auto session = OpenConfigSession(*project);
