@@ -5,7 +5,6 @@
 #include "common/format.h"
 #include "common/log/log.h"
 #include "common/time/time_text.h"
-#include "engine/project/change/channel_watch.h"
 #include "engine/project/dataops/autofiles/auto_file_list.h"
 #include "engine/project/file/file_names.h"
 #include "engine/project/model/channels/project_channels.h"
@@ -16,6 +15,7 @@
 #include "engine/project/recording/format/data_file_index.h"
 #include "engine/project/recording/reading/data_file_state.h"
 #include "features/analysis/statistics/statistic_run.h"
+#include "features/print_jobs/paint/printed_channels.h"
 #include "features/window_layouts/project_window_manager.h"
 
 #include <algorithm>
@@ -84,10 +84,10 @@ GraphicPrintJobInfo MakeGraphicRequest(CProject& project, const TrendPrintJob& j
     return request;
 }
 
-std::optional<MultiFramePrintJob> ComputeStatisticJob(CProject& project, const StatisticPrintOptions& options,
+std::optional<MultiFramePrintJob> ComputeStatisticJob(CProject& project, StatisticPrintOptions& options,
                                                       TimeRange range, const QString& autoFile)
 {
-    const ChannelWatch channels(project);
+    const PrintedChannels channels(project);
     MultiFramePrintJob job;
     job.range = CompleteRange(project, range, autoFile);
     job.readProjectFiles = autoFile.isEmpty() && project.settings.autoFile.IsOn();
@@ -101,9 +101,10 @@ std::optional<MultiFramePrintJob> ComputeStatisticJob(CProject& project, const S
     const bool done =
         RunProjectStatistic(project, job, autoFile.isEmpty() ? QString() : GetFileTitleAfterTilde(autoFile, false));
     // The results go by the positions of the former channels.
-    if (done && channels.WereReplaced())
+    const bool outdated = done && channels.WereReplaced();
+    if (outdated && channels.Follow(options.channels))
         return ComputeStatisticJob(project, options, range, autoFile);
-    if (done)
+    if (done && !outdated)
         return job;
     WriteLogLine(Format("Printing the statistic of %s: there are no data", project.files.path.Get()));
     return std::nullopt;

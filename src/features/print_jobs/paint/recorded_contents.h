@@ -14,8 +14,9 @@ TimeRange CompleteRange(CProject& project, TimeRange range, const QString& autoF
 
 GraphicPrintJobInfo MakeGraphicRequest(CProject& project, const TrendPrintJob& job);
 
-/// Nothing when there are no data, which is logged.
-std::optional<MultiFramePrintJob> ComputeStatisticJob(CProject& project, const StatisticPrintOptions& options,
+/// Nothing when there are no data, which is logged. The chosen channels get new numbers when a configuration moves them
+/// meanwhile.
+std::optional<MultiFramePrintJob> ComputeStatisticJob(CProject& project, StatisticPrintOptions& options,
                                                       TimeRange range, const QString& autoFile);
 
 /// With the tag and comment lines that the channels need. `range` is complete.

@@ -9,10 +9,10 @@
 #include "common/time/clock.h"
 #include "common/time/time_text.h"
 #include "engine/hooks/analysis_printouts.h"
-#include "engine/project/change/channel_watch.h"
 #include "engine/project/model/project.h"
 #include "engine/project/runtime/printouts.h"
 #include "features/print_jobs/paint/list_tables.h"
+#include "features/print_jobs/paint/printed_channels.h"
 #include "features/print_jobs/paint/recorded_contents.h"
 #include "features/printing/paint/filled_layout.h"
 #include "features/printing/paint/layout_printer.h"
@@ -28,10 +28,12 @@
 
 namespace {
 
-/// Whether a printout has failed because a configuration has replaced the channels under it.
-bool MustPrintAnew(bool printed, const ChannelWatch& channels)
+/// Whether a printout has failed because a configuration has replaced the channels under it, and some of the chosen
+/// ones are left. These get their new numbers.
+template <class Number>
+bool MustPrintAnew(bool printed, const PrintedChannels& channels, std::vector<Number>& chosen)
 {
-    return !printed && channels.WereReplaced() && !platform::IsStopRequested();
+    return !printed && channels.WereReplaced() && !platform::IsStopRequested() && channels.Follow(chosen);
 }
 
 struct JobText {
@@ -65,34 +67,34 @@ void PrintReportTable(CProject& project, const ReportPrintSettings& report, cons
 
 } // namespace
 
-void PrintGraphicJob(CProject& project, const TrendPrintJob& job, const QString& printId)
+void PrintGraphicJob(CProject& project, TrendPrintJob job, const QString& printId)
 {
-    const ChannelWatch channels(project);
+    const PrintedChannels channels(project);
     const GraphicPrintJobInfo request = MakeGraphicRequest(project, job);
     const auto layout = LoadPageLayout(job.layoutFile, project, PrintLayoutSlot::OfflineGraphic);
     const bool printed = PrintDocument(
         {TrendPrintJobName(project, request), layout.get(), job.printer},
         [&](QPagedPaintDevice& printer) { return PrintTrendJob(project, request, printer, layout.get(), printId); });
-    if (MustPrintAnew(printed, channels))
+    if (MustPrintAnew(printed, channels, job.channels))
         PrintGraphicJob(project, job, printId);
 }
 
-void PrintStatisticJob(CProject& project, const StatisticPrintOptions& options, TimeRange range,
-                       const QString& dataFile, const QString& printId)
+void PrintStatisticJob(CProject& project, StatisticPrintOptions options, TimeRange range, const QString& dataFile,
+                       const QString& printId)
 {
     const QString autoFile = AutoFilePath(project, dataFile);
     const std::optional<MultiFramePrintJob> job = ComputeStatisticJob(project, options, range, autoFile);
     if (!job)
         return;
     AnnouncePrintout(project, job->range, PrintoutCode::StatisticJob);
-    const ChannelWatch channels(project);
+    const PrintedChannels channels(project);
     const auto layout = LoadPageLayout(options.printLayout, project, PrintLayoutSlot::Statistic);
     const bool printed = PrintStatistics(project, *job, printId, autoFile, layout.get(), options.printer);
-    if (MustPrintAnew(printed, channels))
+    if (MustPrintAnew(printed, channels, options.channels))
         PrintStatisticJob(project, options, range, dataFile, printId);
 }
 
-bool PrintNumericJob(CProject& project, const NumericPrintRequest& request, const QString& printId)
+bool PrintNumericJob(CProject& project, NumericPrintRequest request, const QString& printId)
 {
     const QString autoFile = AutoFilePath(project, request.dataFile);
     const TimeRange range = CompleteRange(project, request.range, autoFile);
@@ -101,9 +103,9 @@ bool PrintNumericJob(CProject& project, const NumericPrintRequest& request, cons
                          {range, PrintedPositions(project, request.channels), request.step});
     const auto layout = LoadPageLayout(request.layoutFile, project, PrintLayoutSlot::OfflineNumeric);
     const QString name = request.documentName.isEmpty() ? NumPrintout::DocumentName(project) : request.documentName;
-    const ChannelWatch channels(project);
+    const PrintedChannels channels(project);
     const bool printed = PrintDocument({name, layout.get(), request.printer}, printout, printout.Scope(printId));
-    return MustPrintAnew(printed, channels) ? PrintNumericJob(project, request, printId) : printed;
+    return MustPrintAnew(printed, channels, request.channels) ? PrintNumericJob(project, request, printId) : printed;
 }
 
 void PrintLayoutJob(CProject* project, const QString& jobText, const QString& printId)

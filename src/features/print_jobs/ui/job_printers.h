@@ -7,11 +7,11 @@
 
 class CProject;
 
-void PrintGraphicJob(CProject& project, const TrendPrintJob& job, const QString& printId);
-void PrintStatisticJob(CProject& project, const StatisticPrintOptions& options, TimeRange range,
-                       const QString& dataFile, const QString& printId);
+void PrintGraphicJob(CProject& project, TrendPrintJob job, const QString& printId);
+void PrintStatisticJob(CProject& project, StatisticPrintOptions options, TimeRange range, const QString& dataFile,
+                       const QString& printId);
 /// False when nothing was printed.
-bool PrintNumericJob(CProject& project, const NumericPrintRequest& request, const QString& printId);
+bool PrintNumericJob(CProject& project, NumericPrintRequest request, const QString& printId);
 void PrintLayoutJob(CProject* project, const QString& jobText, const QString& printId);
 void PrintRAJob(CProject& project, const RAPrintJobInfo& job, const QString& printId);
 void PrintReportJob(CProject& project, const ReportPrintJobInfo& job, const QString& printId);

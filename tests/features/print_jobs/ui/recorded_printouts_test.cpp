@@ -115,6 +115,26 @@ TEST_F(RecordedPrintouts, ATableBeginsAnewWithAConfigurationThatIsAppliedBetween
     EXPECT_THAT(pages, AllOf(HasSubstr("Tag 3 Tag 1 Tag 2"), HasSubstr(":10 1.5000 1.0000 1.2500"), HasSubstr("Back")));
 }
 
+TEST_F(RecordedPrintouts, WhatBeginsAnewHasTheSameChannelsAlsoWhenTheyHaveOtherNumbers)
+{
+    ASSERT_TRUE(SaveLayout(TestPath("book.ply"), BookLayout()));
+    const auto expectLastChannel = [this] {
+        const std::string tag = project->channels[2].settings.tag.toStdString();
+        const Editor editor(*project, MoveLastToFront);
+        const std::string pages = PrintNext().join(u'|').toStdString();
+        EXPECT_TRUE(editor.applied);
+        EXPECT_THAT(pages, HasSubstr(tag));
+        EXPECT_THAT(pages, Not(HasSubstr(project->channels[2].settings.tag.toStdString())));
+    };
+    ASSERT_TRUE(queue.QueueNumericPrintJob(*project, {.layoutFile = TestPath("book.ply"), .channels = {3}}));
+    expectLastChannel();
+    ASSERT_TRUE(queue.QueueGraphicPrintJob(*project, {.channels = {3}, .pageCount = 2}));
+    expectLastChannel();
+    ASSERT_TRUE(queue.QueueStatisticsPrintJob(
+        *project, {.selectedChannels = true, .channels = {3}, .printLayout = TestPath("book.ply")}, {}, {}));
+    expectLastChannel();
+}
+
 TEST_F(RecordedPrintouts, AStatisticShowsEachChannelsOwnValuesAlsoWhenTheChannelsAreReordered)
 {
     for (Channel& channel : project->channels)
