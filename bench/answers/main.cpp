@@ -1,9 +1,9 @@
 // For how long the windows do not answer while the program exports or prints a trend of 10 million samples, shows one
-// of 100,000 events, paints the largest pictures that a browser can ask for, loads, prints and exports a log of 100,000
-// alarms, prints recorded rows and the configuration of many channels, opens, configures, edits, saves, starts, changes
-// and stops projects of many channels, of which 13 windows show most, or opens other long logs and a recording of half
-// a gigabyte, copies that and deletes a part of it. An event that is always waiting, as a window waits to be painted,
-// tells; the work of the windows' thread in that time tells what a busy computer adds.
+// of 100,000 events, waits for a device, paints the largest pictures that a browser can ask for, loads, prints and
+// exports a log of 100,000 alarms, prints recorded rows and the configuration of many channels, opens, configures,
+// edits, saves, starts, changes and stops projects of many channels, of which 13 windows show most, or opens other long
+// logs and a recording of half a gigabyte, copies that and deletes a part of it. An event that is always waiting, as a
+// window waits to be painted, tells; the work of the windows' thread in that time tells what a busy computer adds.
 
 #include "answers/channel_edits.h"
 #include "answers/logs.h"
@@ -15,6 +15,7 @@
 #include "common/time/time_text.h"
 #include "engine/acquisition/manager/da_manager.h"
 #include "engine/devices/commands/device_wide_commands.h"
+#include "engine/devices/connection/communication_test.h"
 #include "engine/project/alarms/alarm_files.h"
 #include "engine/project/events/event_log.h"
 #include "engine/project/lifecycle/project_lifecycle.h"
@@ -31,6 +32,7 @@
 #include "features/trend/ui/window/graph_view.h"
 #include "features/value_windows/ui/solo/solo_view.h"
 #include "features/web/paint/page_images.h"
+#include "platform/io/tcp_socket.h"
 #include "toolkit/controls/control_id.h"
 #include "toolkit/controls/x_button.h"
 #include "toolkit/frames/mdi_frame.h"
@@ -123,6 +125,25 @@ void MeasureEvents(CProject& project)
         AwaitPicture(*frame);
     });
     frame->ForceClose();
+}
+
+/// It takes the connection, and then says nothing.
+void MeasureSilentDevice()
+{
+    constexpr int Index = 2;
+    constexpr double Timeout = 3;
+    platform::TcpListener instrument;
+    DeviceInterfaceData& device = GetDevice(Index);
+    if (!instrument.Listen("127.0.0.1", 0))
+        return;
+    SetDeviceIdentity(device, {DeviceType::MODBUS, Index});
+    device.interfaceType = InterfaceType::ETHERNET;
+    device.netAddress = "127.0.0.1";
+    device.address = instrument.Port();
+    device.timeout = Timeout;
+    SetDeviceCount(Index + 1);
+    Measure("the test of a silent device", [] { CheckDeviceCommunication(Index); });
+    SetDeviceCount(Index);
 }
 
 /// In the largest size that a browser can ask for.
@@ -287,6 +308,7 @@ int main(int argc, char** argv)
     MeasurePrintouts(*project, program.folder.filePath(QString("Many%1.pro").arg(ChannelCounts[2])));
     MeasureTrend(*project, program.folder);
     MeasureEvents(*project);
+    MeasureSilentDevice();
     MeasurePagePictures(*project);
     WriteAlarms(*project);
     const XListView* view = nullptr;
