@@ -235,11 +235,27 @@ void FollowZeroMeasurement(ZeroMeasurementSettings& target, const ZeroMeasuremen
         target.selected = chosen;
 }
 
-/// Only other windows change them.
-void FollowAnalyses(CProject& edited, const CProject& document)
+/// Of all analyses and reports, with their names.
+std::vector<std::pair<QString, SignedChannels>> AnalysedChannels(const ProjectSettings& settings)
+{
+    std::vector<std::pair<QString, SignedChannels>> channels;
+    for (const ResourceAnalysisInfo& analysis : settings.analyses)
+        channels.emplace_back(analysis.name, analysis.channels);
+    for (const RAReportInfo& report : settings.reports) {
+        for (const RAReportItemInfo& item : report.items)
+            channels.emplace_back(report.name, item.channels);
+    }
+    return channels;
+}
+
+/// Only other windows change them. Where these have not, those of the configuration have followed its channels, of
+/// which several may share an id.
+void FollowAnalyses(CProject& edited, const CProject& document, const ProjectSettings& before)
 {
     {
         const std::scoped_lock lock(document.history.lock);
+        if (AnalysedChannels(document.settings) == AnalysedChannels(before))
+            return;
         edited.settings.analyses = document.settings.analyses;
         edited.settings.reports = document.settings.reports;
     }
@@ -407,7 +423,7 @@ ConfigurationChanges FollowProject(CProject& configuration, CProject& project, C
     const auto renumbering = FollowChannels(ChannelIds(project), configuration);
     FollowSettings(configuration.settings, before.settings, project.settings, renumbering);
     configuration.settings.screens = ScreensOnChannelsOf(configuration, project);
-    FollowAnalyses(configuration, project);
+    FollowAnalyses(configuration, project, before.settings);
     FollowGroups(configuration, project, before.settings.groups, renumbering);
     FollowVariables(configuration, before.variables);
     before.settings = project.settings;

@@ -380,6 +380,20 @@ TEST_F(ChangedRecording, DoubledIdsEndWithTheNextSaveOfAProjectWithoutData)
     EXPECT_THAT(project->settings.analyses.at(0).channels.positions, ElementsAre(1));
 }
 
+TEST_F(ChangedRecording, AnAnalysisKeepsItsChannelWhenAnotherOfTheSameIdIsDeleted)
+{
+    ConsumptionService service;
+    const Connection<ResourceAnalyses> connection{service};
+    project->settings.analyses = {{.name = "Gas", .channels = {{1}}}};
+    for (Channel& channel : project->channels)
+        channel.settings.uniqueId = 5;
+    ASSERT_TRUE(Edit([](ConfigSession& session) {
+        session.SetMark(0, true);
+        DeleteChannels(session);
+    }));
+    EXPECT_THAT(project->settings.analyses.at(0).channels.positions, ElementsAre(0));
+}
+
 TEST_F(ChangedRecording, ChannelsOfTheSameIdKeepTheirValuesAndEventsAlsoWhileRecording)
 {
     for (Channel& channel : project->channels)
