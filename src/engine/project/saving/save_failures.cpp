@@ -20,6 +20,14 @@ auto BelongsTo(const CProject& project)
     return [&project](const QueuedSave& request) { return request.project == &project; };
 }
 
+/// What a project may lose while its drive is away. Its alarms take little room, and wait.
+auto IsExpendableOf(const CProject& project)
+{
+    return [belongs = BelongsTo(project)](const QueuedSave& request) {
+        return belongs(request) && request.kind != SaveKind::ProjectAlarms;
+    };
+}
+
 void ReportDiskFull(QueuedSave& request, CProject* project)
 {
     if (project) {
@@ -106,8 +114,10 @@ SaveWorker::Outcome SaveWorker::HandleProjectDataFailure(QueuedSave& request, CP
     if (project.saving.writeError == WriteErrorState::None)
         project.saving.writeError = WriteErrorState::Failing;
     project.saving.retryAtOnce = false;
-    const auto waitingScans =
-        std::ranges::count(m_queue, request.projectGuid, &QueuedSave::projectGuid) * request.scansPerRequest;
+    const auto holdsScans = [&guid = request.projectGuid](const QueuedSave& queued) {
+        return queued.projectGuid == guid && queued.kind != SaveKind::ProjectAlarms;
+    };
+    const auto waitingScans = std::ranges::count_if(m_queue, holdsScans) * request.scansPerRequest;
     // A full disk seldom has room again soon. But only a project that can move gains anything by not waiting.
     const bool canMove = m_alternative.IsUsable() && !project.saving.inAlternativeFolder;
     const bool movesAtOnce = failure == WriteResult::DiskFull && canMove;
@@ -124,7 +134,7 @@ SaveWorker::Outcome SaveWorker::HandleProjectDataFailure(QueuedSave& request, CP
         ReportSwitch(oldPlace, project.files.path.Get());
     } else {
         m_pending.NoteLoss(project.settings.guid);
-        Drop(BelongsTo(project));
+        Drop(IsExpendableOf(project));
     }
     return Outcome::QueueChanged;
 }
@@ -200,6 +210,6 @@ bool SaveWorker::ResolveFailedSaves(CProject& project)
     }
     ReportProjectDataError(project);
     for (QueuedSave& request : m_queue)
-        request.giveUp |= request.project == &project;
+        request.giveUp |= IsExpendableOf(project)(request);
     return true;
 }

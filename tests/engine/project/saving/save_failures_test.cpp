@@ -85,6 +85,31 @@ TEST_F(SaveFailure, DropsAProjectsDataBeyondItsBufferAndSaysSoOnce)
     EXPECT_EQ(Content("home/Oven.dat"), "4444");
 }
 
+TEST_F(SaveFailure, AlarmLinesOutlastTheirProjectsScans)
+{
+    const auto logAlarm = [this](const char* line) {
+        saver.SaveData({.kind = SaveKind::ProjectAlarms,
+                        .path = TestPath("home/Oven.alm"),
+                        .data = line,
+                        .project = project.get()});
+    };
+    HomeVanishes();
+    logAlarm("A\r\n");
+    for (int count = 0; count < 3; ++count)
+        SaveScans("1111");
+    Attempt();
+    EXPECT_THAT(LoggedMessageKinds(), ElementsAre(ProjectDataWriteError));
+    for (int count = 0; count < 3 * ScansPerRequest; ++count)
+        logAlarm("B\r\n");
+    SaveScans("2222");
+    Attempt();
+    EXPECT_TRUE(saver.ResolveFailedSaves(*project));
+    saver.Drain();
+    HomeReturns();
+    Attempt();
+    EXPECT_EQ(Content("home/Oven.alm"), "A\r\n" + QByteArray("B\r\n").repeated(3 * ScansPerRequest));
+}
+
 TEST_F(SaveFailure, FastScansAreNotLostByOneFailedWrite)
 {
     project->recording.blocks.resize(5 * project->recording.blocks.size());
