@@ -169,15 +169,18 @@ std::optional<std::vector<AFInfo>> UpdateNewest(CProject& project, const std::ve
 }
 
 /// The file being written is in the list before it is on the disk. Where the clock was set back, it does not begin
-/// last.
-void KeepUnwrittenEntry(const QString& onlineFile, const std::vector<AFInfo>& old, std::vector<AFInfo>& list)
+/// last. In the alternative folder, it had another path.
+void KeepUnwrittenEntry(const CProject& project, const std::vector<AFInfo>& old, std::vector<AFInfo>& list)
 {
+    const QString base = GetDataBasePath(project);
+    const QString onlineFile = project.files.onlineDataFile;
     const auto age = [&](const AFInfo& entry) {
         return std::pair(IsSamePath(entry.path, onlineFile), entry.firstTime);
     };
     const AFInfo* latest = nullptr;
     for (const AFInfo& entry : old) {
-        if (entry.scanCount == 0 && entry.firstTime != 0 && (!latest || age(entry) >= age(*latest)))
+        const bool isUnwritten = entry.scanCount == 0 && entry.firstTime != 0 && IsFollowUpFileOf(base, entry.path);
+        if (isUnwritten && (!latest || age(entry) >= age(*latest)))
             latest = &entry;
     }
     const auto isLatest = [&](const AFInfo& entry) { return IsSamePath(entry.path, latest->path); };
@@ -272,7 +275,7 @@ int ScanAutoFiles(CProject& project, const AutoFileScan& scan)
     const std::scoped_lock listLock(AutoFileListLock());
     if (isFullScan && !scan.keepSelection)
         state.selectedIndex = 0;
-    KeepUnwrittenEntry(project.files.onlineDataFile, state.list, *list);
+    KeepUnwrittenEntry(project, state.list, *list);
     state.list = std::move(*list);
     state.listUpdateTime = GetLocalTimeSeconds();
     if (project.settings.autoFile.IsOn())
