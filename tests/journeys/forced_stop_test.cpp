@@ -4,7 +4,11 @@
 #include "common/busy.h"
 #include "common/connector.h"
 #include "common/log/log.h"
+#include "drivers/modbus/modbus_driver.h"
 #include "engine/acquisition/manager/da_manager.h"
+#include "engine/devices/io_lists/io_lists.h"
+#include "engine/devices/table/device_table.h"
+#include "engine/hooks/automatic_actions.h"
 #include "engine/hooks/print_queue.h"
 #include "engine/project/model/interfaces/measurement_control.h"
 #include "engine/project/runtime/start_checks.h"
@@ -12,6 +16,7 @@
 #include "engine/settings/startup/program_paths.h"
 #include "features/settings_sheet/ui/config_sheet.h"
 #include "platform/stop_signal.h"
+#include "support/modbus_server.h"
 #include "support/scripted_prompts.h"
 #include "support/ui/dialog_driver.h"
 #include "support/ui/printouts.h"
@@ -101,6 +106,28 @@ TEST(ForcedStopOfAPrintout, CancelsIt)
     SetIdleCallback({});
     EXPECT_TRUE(stopped);
     EXPECT_FALSE(printsOn) << "after the end";
+}
+
+TEST(ForcedStopWithOutputs, SwitchesThemOffThoughTheirDeviceIsNoLongerInUse)
+{
+    platform::CatchStopSignals();
+    ModbusServer plant;
+    const RunningProgram program("0.05", {"--modbus", QString::number(plant.Port())});
+    TheDAManager().RemoveProject(*program.project);
+    ModbusDriver::SettingsOf(GetDevice(0)).writeList = {{.address = 3, .outputKind = ModbusOutputKind::Coil},
+                                                        {.address = 101}};
+    InitDeviceIoLists();
+    ASSERT_EQ(TheDAManager().Start({.project = program.project.get()}), StartResult::Started);
+    Connected<AutomaticActions>().AddOutput({GetDevice(0).name + ": DO1", 3600}, true);
+    EXPECT_TRUE(WriteAnalogOutputByName(GetDevice(0).name + ": AO2", 55));
+    EXPECT_TRUE(QTest::qWaitFor([&] { return plant.Coil(2) && plant.Holding(100, 1)[0] == 55; }, Patience));
+    TheDAManager().RemoveProject(*program.project);
+    EXPECT_TRUE(plant.Coil(2)) << "the pulse goes on";
+
+    std::raise(SIGTERM);
+    ASSERT_TRUE(QTest::qWaitFor([] { return TheApp().Closing().IsFinished(); }, Patience));
+    EXPECT_FALSE(plant.Coil(2));
+    EXPECT_EQ(plant.Holding(100, 1)[0], 0);
 }
 
 } // namespace

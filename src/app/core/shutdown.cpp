@@ -25,6 +25,7 @@
 #include "engine/devices/io_lists/digital_outputs.h"
 #include "engine/devices/io_lists/io_lists.h"
 #include "engine/devices/table/device_table.h"
+#include "engine/hooks/automatic_actions.h"
 #include "engine/hooks/batch_files.h"
 #include "engine/hooks/batch_session.h"
 #include "engine/hooks/data_logging.h"
@@ -56,6 +57,7 @@
 #include <QWidget>
 
 #include <algorithm>
+#include <set>
 
 namespace {
 
@@ -64,6 +66,7 @@ constexpr double WebGraceSeconds = 5;
 constexpr double ProjectGraceSeconds = 15;
 constexpr double ForcedGraceSeconds = 2;
 constexpr double ClientGraceSeconds = 10;
+constexpr double OutputSeconds = 5;
 
 bool Refuse(const Text& message)
 {
@@ -89,11 +92,25 @@ void SendToAllDevices(DeviceCommand command)
         SendDeviceCommand(command, device);
 }
 
+/// The measurement thread writes them, and must still run.
 void SwitchOutputsOff()
 {
+    // A pulse that begins now would never end.
+    Connected<AutomaticActions>().Stop();
     ClearRequestedDigitalOutputs();
     SetDigitalOutputs();
     ResetUnusedAnalogOutputs();
+    std::set<int> devices;
+    for (const AnalogOutputInfo& output : AnalogOutputList()) {
+        if (output.pending && !GetDevice(output.deviceIndex).reported)
+            devices.insert(output.deviceIndex);
+    }
+    for (const int device : devices)
+        SendDeviceCommand(DEV_CMD_WRITE_OUTPUT_VALUE, device);
+    const auto isWritten = [](const DeviceInterfaceData& device) {
+        return device.measurementHold == OutputState::None;
+    };
+    TheEngine().WaitForMeasurement([&] { return std::ranges::all_of(ConfiguredDevices(), isWritten); }, OutputSeconds);
 }
 
 /// A service that is stopped in the middle of its batches takes them up again at its next start.

@@ -167,6 +167,12 @@ void ClearRequestedDigitalOutputs()
 {
     const auto list = DigitalOutputList();
     std::ranges::fill(outputStates.requested, 0);
+    for (const DigitalOutputInfo& output : list) {
+        const bool isOn = TestBit(outputStates.current, output.listIndex) && outputStates.known.contains(output.name);
+        // To open one that is away would take its time-out.
+        if (isOn && !GetDevice(output.deviceIndex).reported)
+            SetBit(outputStates.forced, output.listIndex);
+    }
 }
 
 bool IsDigitalOutputSet(const QString& name, const CProject* project)

@@ -21,7 +21,8 @@ void ForceDigitalOutput(int listIndex);
 /// The same for an output of a running device that this run of the program has not switched yet, so that an earlier one
 /// may have left it on. False for any other.
 bool RenewUnknownDigitalOutput(const QString& name);
-/// Withdraws all wishes made by name or index.
+/// Withdraws all wishes made by name or index. The next `SetDigitalOutputs` switches off also what this run of the
+/// program has left on at devices that are no longer in use.
 void ClearRequestedDigitalOutputs();
 
 /// The state last switched; for a remote view, the state on its server. False for an unknown name.
