@@ -179,8 +179,9 @@ void KeepUnwrittenEntry(const CProject& project, const std::vector<AFInfo>& old,
     };
     const AFInfo* latest = nullptr;
     for (const AFInfo& entry : old) {
-        const bool isUnwritten = entry.scanCount == 0 && entry.firstTime != 0 && IsFollowUpFileOf(base, entry.path);
-        if (isUnwritten && (!latest || age(entry) >= age(*latest)))
+        if (entry.scanCount != 0 || entry.firstTime == 0 || (latest && age(entry) < age(*latest)))
+            continue;
+        if (IsFollowUpFileOf(base, entry.path) || IsSamePath(entry.path, onlineFile))
             latest = &entry;
     }
     const auto isLatest = [&](const AFInfo& entry) { return IsSamePath(entry.path, latest->path); };
