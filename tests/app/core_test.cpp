@@ -381,6 +381,24 @@ TEST_F(Core, AMeasurementThatStartsBeforeItsProjectHasClosedGoesOn)
     EXPECT_TRUE(QTest::qWaitFor([] { return ProjectDocuments().empty(); }, Patience));
 }
 
+TEST_F(Core, WhatIsEditedWhileAProjectWaitsToBeClosedIsKept)
+{
+    struct Printouts : PrintQueue {
+        int JobCountOf(const CProject&) override { return count; }
+        int count = 1;
+    } printouts;
+    ScriptedPrompts user;
+    Stop();
+    const Connection<PrintQueue> connection(printouts);
+    EXPECT_FALSE(CloseProject(project)) << "it is being printed";
+    project.edit.configModified = true;
+    printouts.count = 0;
+    QTest::qWait(500);
+    ASSERT_EQ(ProjectDocuments().size(), 1u);
+    project.edit.configModified = false;
+    EXPECT_TRUE(QTest::qWaitFor([] { return ProjectDocuments().empty(); }, Patience));
+}
+
 TEST_F(Core, ANewerLocalCopyIsOfferedAndASingleProjectMakesWayOnlyWhenIdle)
 {
     ScriptedPrompts user;

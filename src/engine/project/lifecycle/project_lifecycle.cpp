@@ -296,7 +296,9 @@ void ClosePendingProjects()
     for (const std::shared_ptr<CProject>& project : ProjectDocuments()) {
         if (project->document.closeScriptRunning && !TheScriptQueue().HasScriptsOf(*project))
             project->document.closeScriptRunning = false;
-        if (project->document.closePending && !IsInUse(*project))
+        // Until everybody has been told that it closes, its user may go on with it.
+        const bool isEdited = HasUnsavedEdits(*project) && !project->document.closing;
+        if (project->document.closePending && !IsInUse(*project) && !isEdited)
             CloseProject(*project);
     }
 }
