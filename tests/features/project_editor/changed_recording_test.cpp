@@ -590,6 +590,19 @@ TEST_F(ChangedRecording, TotalizersLoseNoScanToASaveOrARestart)
     EXPECT_EQ(Live(3), 10);
 }
 
+TEST_F(ChangedRecording, TotalizersOfChannelsWithTheSameIdKeepTheirOwnSums)
+{
+    AddTestMathChannel(*project, "TR1_1D");
+    AddTestMathChannel(*project, "TR2_1D");
+    for (Channel& channel : project->channels)
+        channel.settings.uniqueId = 5;
+    Start();
+    Scan(4);
+    ASSERT_TRUE(RecompileMath(*project));
+    Scan(1);
+    EXPECT_EQ(Live(4), 2 * Live(3));
+}
+
 TEST_F(ChangedRecording, GapsAreFilledFromEveryFileDeviceAndHeldValueOfAProject)
 {
     ScriptedDevice& second = engine.devices.AddScripted(1);

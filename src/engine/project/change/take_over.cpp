@@ -267,43 +267,43 @@ void TakeVariables(CProject& project, const CProject& source)
     }
 }
 
-using TotalizersById = std::vector<std::pair<int, TotalizerInfo>>;
+/// With the ids of the channels, by position.
+struct RunningSums {
+    std::vector<int> channelIds;
+    std::vector<TotalizerInfo> totalizers;
+};
 
-TotalizersById RunningTotalizers(const CProject& project)
+RunningSums SumsOf(const CProject& project)
 {
     const std::scoped_lock lock(project.math.lock);
-    TotalizersById totalizers;
-    for (const TotalizerInfo& totalizer : project.math.running.totalizers) {
-        if (const Channel* channel = project.IsMeasuring() ? project.channels.Find(totalizer.channelNumber) : nullptr)
-            totalizers.emplace_back(UniqueIdOf(*channel), totalizer);
-    }
-    return totalizers;
+    return {ChannelIds(project),
+            project.IsMeasuring() ? project.math.running.totalizers : std::vector<TotalizerInfo>()};
 }
 
 /// Gives the totalizers the sums that they had while they were running. False when one of them was not.
-bool KeepSums(CProject& project, const TotalizersById& running)
+bool KeepSums(CProject& project, const RunningSums& running)
 {
+    const auto renumbering = FollowChannels(running.channelIds, project);
     const std::scoped_lock lock(project.math.lock);
     bool complete = true;
     for (TotalizerInfo& totalizer : project.math.running.totalizers) {
-        const Channel* channel = project.channels.Find(totalizer.channelNumber);
-        const auto former = std::ranges::find_if(running, [&](const auto& each) {
-            const auto& [id, old] = each;
-            return channel && id == UniqueIdOf(*channel) && old.multiple == totalizer.multiple &&
+        const auto former = std::ranges::find_if(running.totalizers, [&](const TotalizerInfo& old) {
+            const int number = renumbering ? (*renumbering)(old.channelNumber) : old.channelNumber;
+            return number == totalizer.channelNumber && old.multiple == totalizer.multiple &&
                    old.unit == totalizer.unit;
         });
-        complete &= former != running.end();
-        if (former == running.end())
+        complete &= former != running.totalizers.end();
+        if (former == running.totalizers.end())
             continue;
-        totalizer.periodStart = former->second.periodStart;
-        totalizer.sum = former->second.sum;
-        totalizer.lastValue = former->second.lastValue;
+        totalizer.periodStart = former->periodStart;
+        totalizer.sum = former->sum;
+        totalizer.lastValue = former->lastValue;
     }
     return complete;
 }
 
 /// Totalizers are read back from the files. Where those lack scans, the ones that were running know better.
-void RestartMath(CProject& project, const TotalizersById& running)
+void RestartMath(CProject& project, const RunningSums& running)
 {
     const bool recorded =
         project.math.prepared.totalizers.empty() || TheSaveManager().WaitForProjectSaved(project, SaveWaitSeconds);
@@ -408,7 +408,7 @@ void TakeOverConfiguration(CProject& project, const CProject& source, ChannelLis
         takeMath == TakeMath::Yes || (project.math.prepared.formulas && !HasSameShape(project, source));
     const bool takePreparedMath = takeMath == TakeMath::Yes && source.math.prepared.formulas;
     const bool newZero = source.settings.zeroMeasurement.selected != project.settings.zeroMeasurement.selected;
-    const TotalizersById totalizers = RunningTotalizers(project);
+    const RunningSums sums = SumsOf(project);
     const ScheduleCopies schedules = CopySchedules(project);
     ExchangeConfiguration(project, source, std::move(channels), takePreparedMath, wholeLists);
 
@@ -419,7 +419,7 @@ void TakeOverConfiguration(CProject& project, const CProject& source, ChannelLis
     if (newMath || newZero)
         ReadZeroMeasurement(project);
     if (newMath)
-        RestartMath(project, totalizers);
+        RestartMath(project, sums);
     TakeVariables(project, source);
     project.views.screensChanged = true;
     Connected<ResourceAnalyses>().TakeOverAnalyses(project, source, wholeLists);
@@ -432,14 +432,14 @@ void RestartRunningMath(CProject& project)
     if (!project.IsMeasuring())
         return;
     const ProjectLock hold(project);
-    const TotalizersById totalizers = RunningTotalizers(project);
+    const RunningSums sums = SumsOf(project);
     CopyMathState(project);
     ResetMathFunctions(project);
     // Only new ones are read back from the files, which takes long after many scans.
-    if (!KeepSums(project, totalizers)) {
+    if (!KeepSums(project, sums)) {
         SaveData(project, {.flush = true});
-        RestartMath(project, totalizers);
-        KeepSums(project, totalizers);
+        RestartMath(project, sums);
+        KeepSums(project, sums);
     }
 }
 
