@@ -221,9 +221,16 @@ void FollowDocument(ConfigSession& session)
 {
     if (!session.editingCopy)
         return;
+    const ScanInterval& interval = session.editProject->settings.interval;
+    const ScanInterval chosen = interval;
     const ConfigurationChanges changes = FollowProject(*session.editProject, *session.document, session.followed);
     session.mathModified |= changes.math;
     session.channelListChanged |= changes.channelList;
+    // After a refusal, the next save would bring back the rate that the window shows.
+    if (interval.value != chosen.value || interval.unit != chosen.unit) {
+        session.scan.sampleRate = FormatSampleRate(interval.value);
+        session.scan.unit = interval.unit;
+    }
 }
 
 bool IsPathOfOtherDocument(const CProject& project, const QString& path)

@@ -194,6 +194,19 @@ TEST_F(ChangedRecording, WhatOtherWindowsChangeWhileTheConfigurationIsOpenSurviv
     EXPECT_EQ(settings.userCurves[0].tables[0].size(), 1U);
 }
 
+TEST_F(ChangedRecording, ASampleRateThatAClientHasSetOutlastsASaveThatWasRefused)
+{
+    const std::shared_ptr<ConfigSession> session = OpenConfigSession(*project);
+    SetScanInterval(*project, 7);
+    double& top = session->Channels()[0].settings.displayHigh;
+    const double right = std::exchange(top, session->Channels()[0].settings.displayLow - 1);
+    EXPECT_EQ(CommitConfiguration(*session), CommitResult::Refused);
+    top = right;
+    EXPECT_EQ(CommitConfiguration(*session), CommitResult::Saved);
+    CloseConfigSession(*session);
+    EXPECT_EQ(project->settings.interval.seconds, 7);
+}
+
 TEST_F(ChangedRecording, TheAlarmBandAndReferenceThatTheConfigurationChoosesStayWhenOthersAreMadeMeanwhile)
 {
     Record(60);
