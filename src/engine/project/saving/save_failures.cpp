@@ -115,7 +115,7 @@ SaveWorker::Outcome SaveWorker::HandleProjectDataFailure(QueuedSave& request, CP
         project.saving.writeError = WriteErrorState::Failing;
     project.saving.retryAtOnce = false;
     const auto holdsScans = [&guid = request.projectGuid](const QueuedSave& queued) {
-        return queued.projectGuid == guid && queued.kind != SaveKind::ProjectAlarms;
+        return queued.IsProjectData() && queued.projectGuid == guid;
     };
     const auto waitingScans = std::ranges::count_if(m_queue, holdsScans) * request.scansPerRequest;
     // A full disk seldom has room again soon. But only a project that can move gains anything by not waiting.

@@ -110,6 +110,24 @@ TEST_F(SaveFailure, AlarmLinesOutlastTheirProjectsScans)
     EXPECT_EQ(Content("home/Oven.alm"), "A\r\n" + QByteArray("B\r\n").repeated(3 * ScansPerRequest));
 }
 
+TEST_F(SaveFailure, TheRowsThatAreExportedWithEachScanFillNoBuffer)
+{
+    HomeVanishes();
+    SaveScans("1111");
+    for (int count = 0; count < ScansPerRequest; ++count) {
+        saver.SaveData({.kind = SaveKind::ExportData,
+                        .path = TestPath("home/Oven.csv"),
+                        .data = "1;2\r\n",
+                        .project = project.get()});
+    }
+    Attempt();
+    HomeReturns();
+    Attempt();
+    EXPECT_EQ(Content("home/Oven.dat"), "1111");
+    EXPECT_EQ(Content("home/Oven.csv"), QByteArray("1;2\r\n").repeated(ScansPerRequest));
+    EXPECT_THAT(LoggedMessageKinds(), IsEmpty());
+}
+
 TEST_F(SaveFailure, FastScansAreNotLostByOneFailedWrite)
 {
     project->recording.blocks.resize(5 * project->recording.blocks.size());
