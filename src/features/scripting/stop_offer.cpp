@@ -2,6 +2,7 @@
 
 #include "common/connector.h"
 #include "common/format.h"
+#include "common/system/gui_call.h"
 #include "features/scripting/script_runner.h"
 #include "features/scripting/script_windows.h"
 
@@ -29,7 +30,8 @@ bool StopOffer::Update()
 void StopOffer::NoteEvents()
 {
     m_hasPosted = false;
-    if (m_updating || ScriptRunner::Running().HasQuit())
+    // While the script waits for a device, the windows are painted, but take no Cancel.
+    if (OnlyPainting::IsOn() || m_updating || ScriptRunner::Running().HasQuit())
         return;
     m_lastEvents = GetPerformanceSeconds();
     CloseWindow();

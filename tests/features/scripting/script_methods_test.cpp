@@ -1,5 +1,6 @@
 #include "features/scripting/script_languages.h"
 
+#include "common/painted_waits.h"
 #include "common/system/thread_rules.h"
 #include "engine/acquisition/alarms/alarm_action_queue.h"
 #include "engine/acquisition/messages/message_log.h"
@@ -33,6 +34,7 @@
 
 #include <gmock/gmock.h>
 
+#include <QCoreApplication>
 #include <QDir>
 #include <QRegularExpression>
 
@@ -337,6 +339,22 @@ TEST_F(Scripts, ThatNeverEndAreEndedByTheUser)
                      "for (var k in {a: 1, b: 2}) s += k; for (i = 0; i < 40; ++i) ; while (i-- > 7) ; s += 'while (';"
                      "SetReturnString(s + i + o.while(1, 2))"),
               "abwhile (63");
+}
+
+TEST_F(Scripts, AreEndedByTheUserAlsoWhileTheyOnlyLetTheWindowsBePainted)
+{
+    struct PaintingUser : ScriptedPrompts {
+        void PaintWindows(bool) override
+        {
+            std::this_thread::sleep_for(std::chrono::milliseconds(2));
+            QCoreApplication::sendPostedEvents();
+        }
+    } painting;
+    painting.cancelAtPercent = 0;
+    languages.SetPatience(std::chrono::seconds(10));
+    const PaintedWaits waits;
+    Answer("For I1 = 1 To 600 : Pause 50, 0 : Next");
+    EXPECT_EQ(LoggedErrors(), QStringList("'test' was stopped by the user"));
 }
 
 TEST_F(Scripts, ChooseTheProjectThatHasTheWholeNameBeforeOneWithAPartOfIt)
