@@ -1,5 +1,6 @@
 #include "engine/project/file/old_second_copy.h"
 
+#include "common/busy.h"
 #include "common/files/crc_trailer.h"
 #include "common/files/files.h"
 #include "common/files/paths.h"
@@ -183,7 +184,10 @@ QUuid NewSecondCopyIdentity(const QUuid& project)
 bool IsSecondCopyOfOther(const CProject& project)
 {
     const QString copy = GetAdditionalSaveName(project);
-    const auto stored = ReadProjectFileGuid(copy);
+    std::optional<ProjectFileIdentity> stored;
+    // Its drive may not answer.
+    DoLongWork("Reading second copy...", BusyFlag::NoCancel,
+               [&](const WorkReport&) { stored = ReadProjectFileGuid(copy); });
     if (stored && IsOtherOwner(*stored, project))
         return true;
     return std::ranges::any_of(OpenProjects(), [&](const auto& other) {

@@ -35,7 +35,10 @@
 
 #include <gtest/gtest.h>
 
+#include <fcntl.h>
 #include <sys/resource.h>
+#include <sys/stat.h>
+#include <unistd.h>
 
 #include <csignal>
 #include <future>
@@ -165,6 +168,21 @@ TEST_F(Manager, ASecondCopyOfOtherChannelsMakesWayForTheNewOne)
     ASSERT_EQ(kept.size(), 1);
     EXPECT_EQ(ReadTestFile(TestPath("copy/" + kept.front())), blocks);
     EXPECT_FALSE(QFile::exists(TestPath("copy/Plant.dat")));
+}
+
+TEST_F(Manager, TheWindowsStayPaintedWhileTheDriveOfTheSecondCopyIsSilent)
+{
+    const auto project = MakeProjectOn(first);
+    project->settings.secondCopy = {true, TestPath("copy.pro")};
+    const QByteArray copy = QFile::encodeName(GetAdditionalSaveName(*project));
+    ASSERT_EQ(mkfifo(copy.constData(), 0600), 0);
+    const auto answer = std::async(std::launch::async, [&copy] {
+        std::this_thread::sleep_for(std::chrono::milliseconds(300));
+        close(open(copy.constData(), O_WRONLY));
+    });
+    ScriptedPrompts user;
+    EXPECT_FALSE(IsSecondCopyOfOther(*project));
+    EXPECT_GT(user.paintCount, 5);
 }
 
 TEST_F(Manager, AnOldSecondCopyMakesWayWhileWhoeverReadsTheDataWaitsForTheSaveThread)
