@@ -7,6 +7,7 @@
 #include "common/connector.h"
 #include "common/format.h"
 #include "common/log/step_trace.h"
+#include "common/painted_waits.h"
 #include "common/prompts.h"
 #include "common/strings/stored_text.h"
 #include "common/system/program_state.h"
@@ -61,6 +62,7 @@ void CloseIdleProjectsOfServer(int server)
     if (!Connected<RemoteClient>().ZClientSendMessage(server, ZSERV_MSG_CLOSE_IDLE_PROJECTS, {.text = UserLines()}))
         return;
     const WaitCursor waitCursor;
+    const PaintedWaits waits;
     for (int round = 0; round < ServerWaitRounds; ++round) {
         SleepMilliseconds(ServerWaitMilliseconds);
         if (!Connected<RemoteCommands>().HasIdleServerProjects(server))

@@ -2,6 +2,7 @@
 
 #include "common/busy.h"
 #include "common/format.h"
+#include "common/painted_waits.h"
 #include "common/prompts.h"
 #include "common/texts.h"
 #include "common/time/time_text.h"
@@ -46,6 +47,7 @@ QString ResultLine(const Text& test, bool passed)
 QString TestPort(const TestedPort& target)
 {
     const WaitCursor waitCursor;
+    const PaintedWaits waits("Test IP port");
     const bool answers = Ping(target.host, TestTimeoutSeconds);
     XNet link;
     link.SetTimeout(TestTimeoutSeconds);

@@ -1,5 +1,6 @@
 #include "engine/acquisition/engine/project_control.h"
 
+#include "common/busy.h"
 #include "common/system/measurement_rest.h"
 #include "common/system/thread_rules.h"
 #include "engine/acquisition/engine/zel.h"
@@ -44,7 +45,8 @@ bool PauseProject(CProject& project)
     AtomicFlags<RunState>& state = project.run.state;
     if (state.Has(RunState::Paused))
         return false;
-    TheEngine().WaitForScanEnd(project, PauseWaitSeconds);
+    DoLongWork("Pausing measurement...", BusyFlag::NoCancel,
+               [&](const WorkReport&) { TheEngine().WaitForScanEnd(project, PauseWaitSeconds); });
     {
         const ProjectLock lock(project);
         // A scan that never ended is given up: its time would be long past at the end of the pause.

@@ -6,6 +6,7 @@
 #include "common/log/log.h"
 #include "common/log/service_message.h"
 #include "common/log/step_trace.h"
+#include "common/painted_waits.h"
 #include "common/system/measurement_rest.h"
 #include "common/system/thread_rules.h"
 #include "common/time/clock.h"
@@ -287,6 +288,7 @@ StartResult AddProject(CProject& project, bool unattended, StartOptions options)
     const StartMark mark(project);
     if (!mark || project.IsMeasuring())
         return StartResult::AlreadyRunning;
+    const PaintedWaits waits;
     if (!LockForRecording(project)) {
         ServiceMessage(text::ProjectInUse);
         return StartResult::Failed;

@@ -7,6 +7,7 @@
 #include "common/log/guarded.h"
 #include "common/log/log.h"
 #include "common/log/step_trace.h"
+#include "common/painted_waits.h"
 #include "common/system/program_state.h"
 #include "common/system/thread_rules.h"
 #include "common/time/clock.h"
@@ -296,6 +297,7 @@ void StopProject(CProject& project, const StopOptions& options)
     AssertGuiThread();
     TraceStep("ZEL:StopProject");
     const ProjectUse use(project);
+    const PaintedWaits waits;
     const bool recording = !project.run.condition.Has(ProjectState::RecordingStopped);
     if (recording)
         Guarded("ZEL:StopProject1", [&] { EndRecording(project); });
@@ -325,6 +327,7 @@ void RemoveProject(CProject& project, bool keepResumeFile)
     if (!project.IsMeasuring())
         return;
     const ProjectUse use(project);
+    const PaintedWaits waits;
     TraceStep("RemoveProject: " + project.files.path.Get());
     ReleaseDevices(project);
     TellWatchingClients(project);

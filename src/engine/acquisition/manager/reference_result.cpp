@@ -1,5 +1,6 @@
 #include "engine/acquisition/manager/reference_result.h"
 
+#include "common/busy.h"
 #include "common/log/service_message.h"
 #include "common/texts.h"
 #include "common/time/clock.h"
@@ -30,7 +31,9 @@ bool WaitForReferenceData(const CProject& project)
 
 void FinishReferenceMeasurement(CProject& project)
 {
-    const bool written = WaitForReferenceData(project);
+    bool written = false;
+    DoLongWork("Saving data...", BusyFlag::NoCancel,
+               [&](const WorkReport&) { written = WaitForReferenceData(project); });
     project.run.kind.Clear(RunKind::Reference);
     if (!written) {
         ServiceMessage(text::OperationFailed);

@@ -9,6 +9,7 @@
 #include "platform/io/tcp_socket.h"
 #include "platform/io/udp_socket.h"
 #include "platform/process.h"
+#include "platform/wait_turns.h"
 
 #include <QDeadlineTimer>
 
@@ -38,7 +39,12 @@ public:
         const auto isAnswered = [&host] { return !host.isBeingAsked; };
         if (!IsMeasurementThread()) {
             Ask(name, host);
-            m_answered.wait(lock, isAnswered);
+            while (!m_answered.wait_for(lock, platform::WaitTurnInterval, isAnswered)) {
+                lock.unlock();
+                if (!platform::TakeWaitTurn())
+                    return std::nullopt;
+                lock.lock();
+            }
         } else if (!host.answerTime || Clock::now() - *host.answerTime > FreshTime) {
             // A server that is there answers at once, and saves the device the pause before the next attempt.
             if (Ask(name, host))

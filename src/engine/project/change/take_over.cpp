@@ -4,6 +4,7 @@
 
 #include "common/connector.h"
 #include "common/log/step_trace.h"
+#include "common/painted_waits.h"
 #include "common/time/clock.h"
 #include "engine/hooks/automatic_export.h"
 #include "engine/hooks/remote_server.h"
@@ -358,6 +359,7 @@ void ExchangeConfiguration(CProject& project, const CProject& source, ChannelLis
 
 void WaitUntilUnused(const CProject& project)
 {
+    const PaintedWaits waits;
     InterruptCatchUps();
     Connected<AutomaticExport>().FinishExports(project);
     const double end = GetPerformanceSeconds() + UseWaitSeconds;

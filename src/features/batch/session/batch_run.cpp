@@ -3,6 +3,7 @@
 #include "common/connector.h"
 #include "common/files/files.h"
 #include "common/format.h"
+#include "common/painted_waits.h"
 #include "common/time/clock.h"
 #include "engine/acquisition/engine/project_control.h"
 #include "engine/acquisition/manager/da_manager.h"
@@ -37,6 +38,7 @@ namespace {
 void WaitForNextSecond()
 {
     constexpr int MillisecondsPerSecond = 1000;
+    const PaintedWaits waits;
     const TimeValue now = GetLocalTimeSeconds();
     SleepMilliseconds(1 + static_cast<int>((std::floor(now) + 1 - now) * MillisecondsPerSecond));
 }

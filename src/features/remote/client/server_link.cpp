@@ -2,7 +2,9 @@
 
 #include "common/log/guarded.h"
 #include "common/log/log.h"
+#include "common/painted_waits.h"
 #include "engine/hooks/remote_messages.h"
+#include "platform/wait_turns.h"
 
 namespace {
 
@@ -56,11 +58,18 @@ std::optional<RemoteFrame> ServerLink::ZClientTransact(const RemoteFrameHeader& 
 {
     if (m_timeouts >= MostTimeouts)
         return std::nullopt;
+    const PaintedWaits waits;
     std::future<Reply> reply = SendRequest(request, payload);
-    if (reply.wait_for(PeerTimeout()) == std::future_status::ready)
-        return reply.get();
-    ++m_timeouts;
-    return std::nullopt;
+    const auto end = std::chrono::steady_clock::now() + PeerTimeout();
+    while (reply.wait_for(platform::WaitTurnInterval) != std::future_status::ready) {
+        if (!platform::TakeWaitTurn())
+            return std::nullopt;
+        if (std::chrono::steady_clock::now() >= end) {
+            ++m_timeouts;
+            return std::nullopt;
+        }
+    }
+    return reply.get();
 }
 
 void ServerLink::ZClientConnectionThread()

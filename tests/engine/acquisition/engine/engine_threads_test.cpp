@@ -28,6 +28,7 @@
 #include "engine/settings/startup/startup_settings.h"
 #include "support/data_file_decoder.h"
 #include "support/logged_messages.h"
+#include "support/scripted_prompts.h"
 #include "support/test_engine.h"
 #include "support/test_project.h"
 
@@ -192,7 +193,9 @@ TEST_F(EngineThreads, AProjectIsPausedAndEndsWithinSecondsThoughADialogueKeepsIt
         end();
         return GetPerformanceSeconds() - start;
     };
+    const ScriptedPrompts user;
     EXPECT_LT(secondsFor([&] { PauseProject(*project); }), 8);
+    EXPECT_GT(user.paintCount, 10);
     ContinueProject(*project);
     EXPECT_LT(secondsFor([&] { TheDAManager().RemoveProject(*project); }), 20);
     ResumeDevice(device);
