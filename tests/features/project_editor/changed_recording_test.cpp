@@ -1,5 +1,6 @@
 // Values and alarms stay true while a recording project is changed, copied and combined.
 
+#include "engine/acquisition/engine/project_control.h"
 #include "engine/project/alarms/alarm_file_reader.h"
 #include "engine/project/alarms/current_alarms.h"
 #include "engine/project/change/channel_changes.h"
@@ -817,6 +818,30 @@ TEST_F(ChangedRecording, ASeriesKeepsItsFilesWhenItsConfigurationIsSavedWhileIts
     Scan(4);
     Stop();
     EXPECT_EQ(ReadBack(*project, 1).size(), 16);
+}
+
+TEST_F(ChangedRecording, ASecondCopyStaysWhenARecordingBeginsAnewWhileTheProjectsDriveIsAway)
+{
+    for (const char* folder : {"home", "copy"})
+        QDir().mkpath(TestPath(folder));
+    SetProjectPath(*project, TestPath("home/Plant.pro"));
+    MakeDataFileName(*project);
+    project->settings.secondCopy = {true, TestPath("copy")};
+    UseNumberedFiles(*project);
+    ASSERT_TRUE(SaveConfiguration(*project));
+    Record(4);
+    Start();
+    Scan(3);
+    Flush();
+    Move("home", "away");
+    StopProject(*project, {.restart = true});
+    Scan(4);
+    EXPECT_EQ(project->files.onlineDataFile.Get(), TestPath("home/Plant~00002.dat"));
+    Move("away", "home");
+    Scan(12);
+    Stop();
+    EXPECT_EQ(ReadBack(*project, 1).size(), 24);
+    EXPECT_EQ(ReadBack(*Open(TestPath("copy/Plant.pro")), 1).size(), 24);
 }
 
 TEST_F(ChangedRecording, ASecondCopyGoesOnWhenAnInputIsChangedDuringAnOutage)

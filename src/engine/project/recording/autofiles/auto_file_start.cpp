@@ -77,8 +77,8 @@ AutoFileResult AppendOrReplace(const CProject& project, bool isLatestFile, bool 
     const QString path = project.files.onlineDataFile;
     const auto isSame = [&path](const AFInfo& file) { return IsSamePath(file.path, path); };
     if (!FileExists(path) && std::ranges::none_of(ListFilesAtHome(project), isSame)) {
-        // Where the whole series is missing, its copies may be all that is left of it.
-        if (!CopyAutoFileList(project).empty())
+        // Where the whole series is missing or away, its copies may be all that is left of it.
+        if (!CopyAutoFileList(project).empty() && FileExists(GetDataBasePath(project)))
             DeleteSecondCopy(project, path);
         return AutoFileResult::Done;
     }
