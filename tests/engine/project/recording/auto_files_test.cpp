@@ -193,6 +193,23 @@ TEST_P(AutoFiles, FilesWithADateThatWasAheadGoBeforeTheNewOnes)
     EXPECT_THAT(NamesOnDisk(), ElementsAre("2024_12_24-14", "2024_12_24-15", "2024_12_24-16"));
 }
 
+TEST_P(AutoFiles, AFileThatIsBegunAnewIsNotListedWithItsOldScans)
+{
+    settings.endNumber = 2;
+    Begin();
+    Record(0, 120);
+    UpdateDataFileInfo(*project);
+    clock.Set(Start + 120);
+    Assemble(Start + 120, {{0, 1}});
+    SaveData(*project);
+    ScanAutoFiles(*project);
+    const std::vector<AFInfo> list = CopyAutoFileList(*project);
+    Flush();
+    ASSERT_EQ(list.size(), 2u);
+    EXPECT_EQ(list.back().name, "00001");
+    EXPECT_EQ(list.back().firstTime, Start + 120);
+}
+
 TEST_P(AutoFiles, AClockSetBackDeletesNoStandardFile)
 {
     settings.mode = AutoFileMode::Standard;

@@ -184,8 +184,14 @@ void KeepUnwrittenEntry(const CProject& project, const std::vector<AFInfo>& old,
         if (IsFollowUpFileOf(base, entry.path) || IsSamePath(entry.path, onlineFile))
             latest = &entry;
     }
-    const auto isLatest = [&](const AFInfo& entry) { return IsSamePath(entry.path, latest->path); };
-    if (latest && std::ranges::none_of(list, isLatest))
+    if (!latest)
+        return;
+    // The earlier file of that name may not be deleted yet.
+    std::erase_if(list, [&](const AFInfo& entry) {
+        return std::max(entry.firstTime, entry.lastTime) < latest->firstTime - SecondsPerMinute &&
+               IsSamePath(entry.path, latest->path);
+    });
+    if (std::ranges::none_of(list, [&](const AFInfo& entry) { return IsSamePath(entry.path, latest->path); }))
         list.push_back(*latest);
 }
 
