@@ -3,6 +3,7 @@
 #include "engine/acquisition/engine/project_control.h"
 #include "engine/project/alarms/alarm_file_reader.h"
 #include "engine/project/alarms/current_alarms.h"
+#include "engine/project/change/alarm_level_changes.h"
 #include "engine/project/change/channel_changes.h"
 #include "engine/project/change/project_copy.h"
 #include "engine/project/change/take_over.h"
@@ -392,6 +393,22 @@ TEST_F(ChangedRecording, DoubledIdsEndWithTheNextSaveOfAProjectWithoutData)
     std::ranges::sort(ids);
     EXPECT_EQ(std::ranges::adjacent_find(ids), ids.end());
     EXPECT_THAT(project->settings.analyses.at(0).channels.positions, ElementsAre(1));
+}
+
+TEST_F(ChangedRecording, AnOperatorsLimitStaysWithItsChannelAlsoWhereAnOpenConfigurationHasAnotherOfTheSameId)
+{
+    for (Channel& channel : project->channels) {
+        channel.settings.uniqueId = 5;
+        SetTestAlarm(channel, 0, ALARM_TYPE_H, "10");
+    }
+    ASSERT_TRUE(Edit([&](ConfigSession&) {
+        Channel& changed = project->channels[1];
+        const AlarmLevelSettings before = changed.settings.levels[0];
+        changed.settings.levels[0].valueText = "25";
+        ChangeLevelInWorkingCopy(*project, changed, 0, before);
+    }));
+    EXPECT_EQ(project->channels[0].settings.levels[0].valueText, "10");
+    EXPECT_EQ(project->channels[1].settings.levels[0].valueText, "25");
 }
 
 TEST_F(ChangedRecording, AnAnalysisKeepsItsChannelWhenAnotherOfTheSameIdIsDeleted)

@@ -1,7 +1,7 @@
 #include "engine/project/change/channel_prints.h"
 
 #include "engine/project/groups/channel_removal.h"
-#include "engine/project/model/channels/project_channels.h"
+#include "engine/project/model/channels/channel_renumbering.h"
 #include "engine/project/model/project.h"
 
 #include <QHashFunctions>
@@ -283,8 +283,10 @@ void ChannelPrints::NoteAlike(int place, const ChannelSettings& edited, const Ch
 Channel* FindInWorkingCopy(const CProject& project, const Channel& channel)
 {
     const std::shared_ptr<CProject> copy = project.edit.workingCopy.lock();
-    const int id = channel.settings.uniqueId;
-    return !copy ? nullptr : id != 0 ? FindChannelById(*copy, id) : copy->channels.Find(channel.number);
+    if (!copy)
+        return nullptr;
+    const auto renumbering = FollowChannels(ChannelIds(project), *copy);
+    return copy->channels.Find(renumbering ? (*renumbering)(channel.number) : channel.number);
 }
 
 void ShareChannelPrints(const std::shared_ptr<CProject>& workingCopy, const std::shared_ptr<ChannelPrints>& prints)

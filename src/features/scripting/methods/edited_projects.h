@@ -2,7 +2,6 @@
 
 #include "common/connector.h"
 #include "engine/project/change/channel_prints.h"
-#include "engine/project/model/channels/project_channels.h"
 #include "engine/project/model/project.h"
 #include "features/project_editor/config_session.h"
 #include "features/scripting/script_windows.h"
@@ -12,9 +11,8 @@ namespace script {
 /// The channel as the window has it, where it may have moved or be gone.
 inline Channel* FindInSession(ConfigSession& session, const CProject& project, const Channel& channel)
 {
-    const bool sameNumber = session.editProject.get() == &project || channel.settings.uniqueId == 0;
-    return sameNumber ? session.Channels().Find(channel.number)
-                      : FindChannelById(*session.editProject, channel.settings.uniqueId);
+    return session.editProject.get() == &project ? session.Channels().Find(channel.number)
+                                                 : FindInWorkingCopy(project, channel);
 }
 
 /// Changes the channel, and also in the copy that an open configuration window shows and will save.
