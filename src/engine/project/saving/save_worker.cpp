@@ -146,6 +146,12 @@ void SaveWorker::TakeIn(SaveQueue& incoming)
 
 void SaveWorker::DropRequestsOfClosedProjects()
 {
+    // Lines of text need no project, and go on like those for any other file.
+    for (QueuedSave& request : m_queue) {
+        if (request.owner.expired() &&
+            (request.kind == SaveKind::ProjectAlarms || request.kind == SaveKind::ExportData))
+            request.project = nullptr;
+    }
     QSet<QString> paths;
     QSet<QString> dataFiles;
     const std::size_t dropped = m_queue.remove_if([&](const QueuedSave& request) {

@@ -110,6 +110,22 @@ TEST_F(SaveFailure, AlarmLinesOutlastTheirProjectsScans)
     EXPECT_EQ(Content("home/Oven.alm"), "A\r\n" + QByteArray("B\r\n").repeated(3 * ScansPerRequest));
 }
 
+TEST_F(SaveFailure, AlarmLinesAndExportedRowsOutlastTheirProject)
+{
+    HomeVanishes();
+    for (const auto& [kind, file] :
+         {std::pair(SaveKind::ProjectAlarms, "home/Oven.alm"), std::pair(SaveKind::ExportData, "home/Oven.csv")}) {
+        saver.SaveData({.kind = kind, .path = TestPath(file), .data = "A\r\n", .project = project.get()});
+    }
+    Attempt();
+    project.reset();
+    Attempt();
+    HomeReturns();
+    Attempt();
+    EXPECT_EQ(Content("home/Oven.alm"), "A\r\n");
+    EXPECT_EQ(Content("home/Oven.csv"), "A\r\n");
+}
+
 TEST_F(SaveFailure, TheRowsThatAreExportedWithEachScanFillNoBuffer)
 {
     HomeVanishes();
