@@ -432,11 +432,15 @@ TEST_F(ScannerMultimeters, SwitchTheOutputsOfADigitalCardHoweverItIsSplit)
         Settings().cards[1].portUse = split.portUse;
         KeepChannels(1, 0);
         instrument.ports.clear();
-        for (const char* output : {"D201", split.lastOutput})
-            EXPECT_TRUE(SetDigitalOutputByName(Name(output), true, true));
-        SetDigitalOutputs(index);
-        WriteOutputs();
+        const auto setBoth = [&](bool on) {
+            for (const char* output : {"D201", split.lastOutput})
+                EXPECT_TRUE(SetDigitalOutputByName(Name(output), on, true));
+            SetDigitalOutputs(index);
+            WriteOutputs();
+        };
+        setBoth(true);
         EXPECT_EQ(instrument.ports, split.ports);
+        setBoth(false);
     }
     EXPECT_THAT(instrument.TakeRefused(), IsEmpty());
 }

@@ -21,7 +21,7 @@ struct OutputStates {
     BitBuffer requested;
     BitBuffer forced;
     QHash<QString, Flags<OutputBlocking>> blocking;
-    QSet<QString> known; ///< by name: this run of the program has switched them
+    QHash<QString, bool> sent; ///< by name: as this run of the program has last switched the output itself
 };
 OutputStates outputStates;
 
@@ -95,7 +95,7 @@ void NoteAsSwitched(const Update& update, const LockedIoList<DigitalOutputInfo>&
     for (const DigitalOutputGroup& group : groups) {
         for (const int bit : BitsToIntList(group.setMask, group.count, group.first)) {
             takeOver(bit);
-            outputStates.known.insert(list.Find(bit)->name);
+            outputStates.sent.insert(list.Find(bit)->name, TestBit(update.wanted, bit));
         }
     }
 }
@@ -157,7 +157,7 @@ bool RenewUnknownDigitalOutput(const QString& name)
 {
     const auto list = DigitalOutputList();
     const DigitalOutputInfo* output = list.Find(FindDigitalOutput(name));
-    if (!output || !GetDevice(output->deviceIndex).inUse || outputStates.known.contains(output->name))
+    if (!output || !GetDevice(output->deviceIndex).inUse || outputStates.sent.contains(output->name))
         return false;
     SetBit(outputStates.forced, output->listIndex);
     return true;
@@ -168,9 +168,8 @@ void ClearRequestedDigitalOutputs()
     const auto list = DigitalOutputList();
     std::ranges::fill(outputStates.requested, 0);
     for (const DigitalOutputInfo& output : list) {
-        const bool isOn = TestBit(outputStates.current, output.listIndex) && outputStates.known.contains(output.name);
-        // To open one that is away would take its time-out.
-        if (isOn && !GetDevice(output.deviceIndex).reported)
+        // To open a device that is away would take its time-out.
+        if (outputStates.sent.value(output.name) && !GetDevice(output.deviceIndex).reported)
             SetBit(outputStates.forced, output.listIndex);
     }
 }
@@ -230,15 +229,28 @@ void SendDeviceDigitalOutputs(const DigitalOutputGroup& group)
     GetDevice(block.deviceIndex).outputsSent = true;
 }
 
-void RebuildDigitalOutputStates(bool keepStates, const std::function<void()>& rebuildList)
+void RebuildDigitalOutputStates(bool keepPlaces, const std::function<void()>& rebuildList)
 {
     const std::scoped_lock lock(updateMutex);
+    QSet<QString> requested;
+    for (const DigitalOutputInfo& output : DigitalOutputList()) {
+        if (!keepPlaces && TestBit(outputStates.requested, output.listIndex))
+            requested.insert(output.name);
+    }
     rebuildList();
     const auto list = DigitalOutputList();
     for (BitBuffer* bits : {&outputStates.current, &outputStates.requested}) {
-        if (!keepStates)
+        if (!keepPlaces)
             bits->clear();
         bits->resize(BitBufferSize(list.Count()));
     }
     outputStates.forced = AllocBitBuffer(list.Count());
+    if (keepPlaces)
+        return;
+    // One that was switched on by hand stays on between two measurements.
+    for (const DigitalOutputInfo& output : list) {
+        const bool isOn = outputStates.sent.value(output.name);
+        SetBit(outputStates.current, output.listIndex, isOn);
+        SetBit(outputStates.requested, output.listIndex, isOn && requested.contains(output.name));
+    }
 }

@@ -49,5 +49,6 @@ void SetDigitalOutputs(int device = AllDevices, OutputUpdate mode = OutputUpdate
 /// Sends `DEV_CMD_SET_DIGITAL_OUTPUTS` to the device of the group's first output.
 void SendDeviceDigitalOutputs(const DigitalOutputGroup& group);
 
-/// For `UpdateDigitalOutputList`: rebuilds the list between two updates and fits the states to it.
-void RebuildDigitalOutputStates(bool keepStates, const std::function<void()>& rebuildList);
+/// For `UpdateDigitalOutputList`: rebuilds the list between two updates and fits the states to it. Without
+/// `keepPlaces` it begins anew, and only what was really switched on counts.
+void RebuildDigitalOutputStates(bool keepPlaces, const std::function<void()>& rebuildList);

@@ -12,10 +12,11 @@
 namespace {
 
 struct Measurement : DeviceMeasurementHooks {
-    bool IsAnyProjectRunning() override { return true; }
+    bool IsAnyProjectRunning() override { return isRunning; }
     void AddWantedDigitalOutputs(BitBuffer& wanted) override { IntListToBits(wantedOutputs, wanted); }
     QSet<QString> UsedAnalogOutputs() override { return {"ADC - 1: AO1"}; }
 
+    bool isRunning = true;
     std::vector<int> wantedOutputs;
 };
 
@@ -137,6 +138,33 @@ TEST_F(IoLists, WhatNoDeviceHasAnyMoreIsNeitherOfferedNorFoundNorSwitched)
     EXPECT_EQ(OfferedNames(AnalogOutputList()).size(), 3);
     EXPECT_FALSE(SetDigitalOutputByName("ADC - 2: DO3", true));
     EXPECT_FALSE(WriteAnalogOutputByName("ADC - 2: AO2", 1));
+}
+
+TEST_F(IoLists, WhatIsOnStaysKnownBetweenTwoMeasurements)
+{
+    EXPECT_TRUE(SetDigitalOutputByName("ADC - 2: DO2", true));
+    SetDigitalOutputs();
+    ASSERT_TRUE(second.DigitalOutput(1));
+    measurement.isRunning = false;
+    first.OfferIo(2, 1, 2);
+    InitDeviceIoLists();
+    EXPECT_TRUE(IsDigitalOutputSet("ADC - 2: DO2"));
+    EXPECT_FALSE(IsDigitalOutputSet("ADC - 2: DO1") || IsDigitalOutputSet("ADC - 2: DO3"));
+    EXPECT_TRUE(SetDigitalOutputByName("ADC - 2: DO1", true));
+    SetDigitalOutputs();
+    EXPECT_TRUE(second.DigitalOutput(0) && second.DigitalOutput(1));
+    EXPECT_TRUE(SetDigitalOutputByName("ADC - 2: DO2", false));
+    SetDigitalOutputs();
+    EXPECT_FALSE(second.DigitalOutput(1));
+
+    second.Record().inUse = false;
+    EXPECT_TRUE(SetDigitalOutputByName("ADC - 2: DO3", true));
+    SetDigitalOutputs();
+    EXPECT_TRUE(IsDigitalOutputSet("ADC - 2: DO3"));
+    InitDeviceIoLists();
+    second.Record().inUse = true;
+    SetDigitalOutputs();
+    EXPECT_FALSE(IsDigitalOutputSet("ADC - 2: DO3") || second.DigitalOutput(2)) << "no device has learnt of it";
 }
 
 TEST_F(IoLists, AnalogOutputsAreWrittenByNameAndResetWhenUnused)
