@@ -36,7 +36,8 @@ constexpr double RowsPerSecond = 200000;
 constexpr int Attempts = 6;
 constexpr int AttemptPauseMilliseconds = 100;
 constexpr double Day = 86400;
-constexpr double LeadBeforeStart = 3600;
+/// The rows around a range show what the slow devices had in it.
+constexpr double RowMargin = 3600;
 constexpr double DownloadTimeout = 5;
 constexpr double ShortestStep = 1;
 constexpr double Never = std::numeric_limits<double>::infinity();
@@ -108,14 +109,15 @@ Result DownloadPWXData(int index, const PWXLink& link, const PWXConfig& layout, 
 {
     std::vector<PWXRows> rows;
     for (const PWXDeviceInfo& device : layout.devices) {
-        std::optional<PWXRows> fetched = FetchRows(index, link, device, range);
+        std::optional<PWXRows> fetched =
+            FetchRows(index, link, device, {range.first - RowMargin, range.last + RowMargin});
         if (!progress(static_cast<int>(rows.size()) + 1))
             return Result::Cancelled;
         if (!fetched)
             return Result::Failed;
         rows.push_back(std::move(*fetched));
     }
-    scans = MergePWXRows(rows);
+    scans = MergePWXRows(rows, range);
     return Result::Done;
 }
 
@@ -154,13 +156,11 @@ TimeRange ToUtc(const TimeRange& range)
     return {RemoveTimeZoneShift(range.first), RemoveTimeZoneShift(range.last) + SecondsToRepeatedTime(range.last)};
 }
 
-/// Hands over the first scan that is not before `start`, and all behind it: the clock may have been put back there.
 template <class Target>
-bool AddScans(const PWXScans& scans, int channels, double start, Target& target)
+bool AddScans(const PWXScans& scans, int channels, Target& target)
 {
     std::vector<ScanChannelInfo> cells(channels);
-    const auto first = std::ranges::find_if(scans.times, [start](double time) { return time >= start; });
-    for (std::size_t scan = first - scans.times.begin(); scan < scans.times.size(); ++scan) {
+    for (std::size_t scan = 0; scan < scans.times.size(); ++scan) {
         std::transform(
             scans.values.begin() + static_cast<std::ptrdiff_t>(scan * channels),
             scans.values.begin() + static_cast<std::ptrdiff_t>((scan + 1) * channels), cells.begin(),
@@ -232,7 +232,7 @@ double MostFrequentStep(const std::vector<double>& times, double interval)
 
 } // namespace
 
-PWXScans MergePWXRows(const std::vector<PWXRows>& rows)
+PWXScans MergePWXRows(const std::vector<PWXRows>& rows, const TimeRange& range)
 {
     std::vector<MergedDevice> devices(rows.begin(), rows.end());
     std::size_t rowCount = 0;
@@ -258,7 +258,12 @@ PWXScans MergePWXRows(const std::vector<PWXRows>& rows)
         time = times.size() == 1 || spacing == Never || next > regular ? next : regular;
     }
     scans.interval = MostFrequentStep(times, scans.interval);
-    std::ranges::transform(times, std::back_inserter(scans.times), AddTimeZoneShift);
+    const auto first = std::ranges::lower_bound(times, range.first);
+    const auto end = std::ranges::upper_bound(first, times.end(), range.last);
+    const auto channels = std::ssize(scans.values) / std::max<std::ptrdiff_t>(std::ssize(times), 1);
+    scans.values.erase(scans.values.begin() + (end - times.begin()) * channels, scans.values.end());
+    scans.values.erase(scans.values.begin(), scans.values.begin() + (first - times.begin()) * channels);
+    std::transform(first, end, std::back_inserter(scans.times), AddTimeZoneShift);
     return scans;
 }
 
@@ -304,7 +309,7 @@ GapOutcome FetchPWXGap(const GapFetch& fetch)
         Result::Done)
         return GapOutcome::Failed;
     GapScans gap(PWXMergeChannelNames(settings, *layout));
-    if (!AddScans(scans, layout->ChannelCount(), 0, gap) || !gap.Deliver(index, scans.interval, layout->serial))
+    if (!AddScans(scans, layout->ChannelCount(), gap) || !gap.Deliver(index, scans.interval, layout->serial))
         return GapOutcome::Failed;
     QueueOwnGap(fetch, begin);
     return GapOutcome::Done;
@@ -359,17 +364,15 @@ DeviceStatus Download(const DriverCall& call, const PWXConfig& settings, const D
     PWXScans scans;
     double interval = scans.interval;
     Result result = Result::Done;
-    // The values of the hour before show what the slow channels had at the start.
-    for (double from = utc.first - LeadBeforeStart; from < utc.last && result == Result::Done;) {
+    for (double from = utc.first; from < utc.last && result == Result::Done;) {
         const double to = std::min(from + Day, utc.last);
         result = DownloadWithRetries(call.index, link, *layout, {from, to}, progress, scans);
-        if (result == Result::Done &&
-            !AddScans(scans, layout->ChannelCount(), project.ScanCount() == 0 ? start : 0, project))
+        if (result == Result::Done && !AddScans(scans, layout->ChannelCount(), project))
             return DEV_STATUS_ERROR;
         // A day with hardly any scans does not tell it.
         if (scans.times.size() > 2)
             interval = scans.interval;
-        from = to + 1;
+        from = std::nextafter(to, Never);
     }
     window.reset();
     if (result == Result::Cancelled)

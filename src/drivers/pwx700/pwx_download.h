@@ -23,8 +23,8 @@ struct PWXScans {
     double interval = 60;
 };
 
-/// A channel keeps its value from one of its rows to the next.
-PWXScans MergePWXRows(const std::vector<PWXRows>& rows);
+/// A channel keeps its value from one of its rows to the next. Of the result, only the scans within `range`, in UTC.
+PWXScans MergePWXRows(const std::vector<PWXRows>& rows, const TimeRange& range = {0, TimeValueLimit});
 
 /// For the download thread.
 GapOutcome FetchPWXGap(const GapFetch& fetch);

@@ -234,7 +234,7 @@ TEST_F(PWX700, FillsTheGapOfAnOutage)
     record(30);
     isAway = false;
     Store(0, start - 600, start + 300, 1);
-    Store(1, start - 600, start + 300, 1);
+    Store(1, start - 900, start + 900, 1800); // None within the gap.
     peer.Return();
     logger.Serve(peer);
     logger.refusedDownloads = 1;
@@ -247,6 +247,7 @@ TEST_F(PWX700, FillsTheGapOfAnOutage)
     for (std::size_t scan = 0; scan < file.blocks.size(); ++scan) {
         EXPECT_NEAR(file.blocks[scan].time, file.blocks[0].time + static_cast<double>(scan), 1.01);
         EXPECT_EQ(file.blocks[scan].values[0]->status, 0) << scan;
+        EXPECT_EQ(file.blocks[scan].values[2]->status, 0) << scan;
     }
 }
 
@@ -263,7 +264,7 @@ TEST_F(PWX700, AGapAcrossTheEndOfSummerTimeIsReadWhole)
     downloader.Stop();
     engine.clock.Advance(1);
     downloader.RunPass();
-    EXPECT_THAT(logger.askedRange, ElementsAre("1729990200.000000", "1729991400.000000"));
+    EXPECT_THAT(logger.askedRange, ElementsAre("1729986600.000000", "1729995000.000000"));
 
     // So is a download, from 2:30 of summer time to 2:10 behind it.
     for (PWXLogger::Device& device : logger.devices) {
@@ -308,7 +309,7 @@ TEST_F(PWX700, ItsMemoryBecomesAProject)
     engine.clock.SetZoneOffset(7200);
     const double start = GetLocalTimeSeconds();
     Store(0, start - 1800, start + 2 * 86400, 600);
-    Store(1, start - 1800, start + 2 * 86400, 1200);
+    Store(1, start - 1800, start + 2 * 86400 + 600, 1200);
     DeviceCommandBlock block(DEV_CMD_DOWNLOAD, index);
     block.text = QString("%1\n%2\n%3").arg(TestPath("Memory.pro")).arg(start, 0, 'f').arg(start + 2 * 86400.0, 0, 'f');
     ProcessDeviceCommand(nullptr, block);
@@ -318,6 +319,8 @@ TEST_F(PWX700, ItsMemoryBecomesAProject)
     ASSERT_EQ(file.blocks.size(), 2u * 144 + 1) << file.fault;
     EXPECT_NEAR(file.blocks.front().time, start, 0.01);
     EXPECT_NEAR(file.blocks.back().time, start + 2 * 86400, 0.01);
+    EXPECT_TRUE(std::ranges::all_of(file.blocks, [](const DecodedBlock& scan) { return scan.values[2]->status == 0; }))
+        << "a channel that is stored every other time";
 
     logger.refusedDownloads = 1000;
     block = DeviceCommandBlock(DEV_CMD_DOWNLOAD, index);
@@ -348,7 +351,7 @@ TEST_F(PWX700, TheUserLearnsHowADownloadEnds)
     EXPECT_EQ(download(start, start + 2 * 86400),
               "8 The download broke off. The project holds the scans that had been read.");
     const QByteArray firstDay = stored();
-    EXPECT_EQ(DataFileDecoder({.channels = 3}).Decode(firstDay).blocks.size(), 23u * 6 + 1);
+    EXPECT_EQ(DataFileDecoder({.channels = 3}).Decode(firstDay).blocks.size(), 24u * 6 + 1);
 
     // What follows leaves that project as it is.
     EXPECT_EQ(download(start, start + 86400), "9 Operation failed!");
