@@ -80,14 +80,6 @@ bool MoveProjectToAlternative(CProject& project)
     return true;
 }
 
-bool MoveStoppingProjectToAlternative(CProject& project)
-{
-    if (!MoveProjectToAlternative(project))
-        return false;
-    ScanAutoFiles(project, {.progress = true});
-    return true;
-}
-
 bool ReturnProjectHome(CProject& project)
 {
     // The resume list is not rewritten during such a start, and would name the file that the return deletes.

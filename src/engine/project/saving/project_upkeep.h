@@ -12,8 +12,6 @@ void FollowProject(QueuedSave& request, const CProject& project);
 
 /// Moves the project to the alternative saving directory. False when it is there already, or there is none.
 bool MoveProjectToAlternative(CProject& project);
-/// The same for a project that is stopping, whose list of automatic files no later write will renew.
-bool MoveStoppingProjectToAlternative(CProject& project);
 /// Adds what was recorded in the alternative saving directory to the project's home, and moves it back there.
 bool ReturnProjectHome(CProject& project);
 

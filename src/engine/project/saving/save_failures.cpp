@@ -203,7 +203,7 @@ bool SaveWorker::ResolveFailedSaves(CProject& project)
     if (!failing)
         return false;
     const QString oldPlace = project.files.path.Get();
-    if (m_alternative.IsUsable() && MoveStoppingProjectToAlternative(project)) {
+    if (m_alternative.IsUsable() && MoveProjectToAlternative(project)) {
         RetryAtOnce(BelongsTo(project));
         ReportSwitch(oldPlace, project.files.path.Get());
         return true;

@@ -7,6 +7,7 @@
 #include "common/system/work_rest.h"
 #include "common/time/clock.h"
 #include "engine/project/model/project.h"
+#include "engine/project/recording/autofiles/auto_file_scan.h"
 #include "engine/project/saving/save_worker.h"
 #include "engine/settings/messages/messages.h"
 #include "platform/process.h"
@@ -233,9 +234,17 @@ bool SaveManager::WaitForProjectSaved(const CProject& project, double seconds)
 
 bool SaveManager::ResolveFailedSaves(CProject& project)
 {
-    const std::scoped_lock lock(*this);
+    std::unique_lock lock(*this);
+    const bool wasAway = project.saving.inAlternativeFolder;
     m_state->TakeIn();
-    return m_state->worker.ResolveFailedSaves(project);
+    const bool failing = m_state->worker.ResolveFailedSaves(project);
+    const bool moved = project.saving.inAlternativeFolder && !wasAway;
+    lock.unlock();
+    // No later write renews the list of a project that stops. The scan takes `DataFileLock`, which comes before this
+    // lock.
+    if (moved)
+        ScanAutoFiles(project, {.progress = true});
+    return failing;
 }
 
 std::int64_t SaveManager::WrittenLength(const QString& dataFile)

@@ -2,12 +2,17 @@
 
 #include "engine/audit/audit_trail.h"
 #include "engine/project/file/follow_up_files.h"
+#include "engine/project/model/project_locks.h"
 #include "support/file_size_limit.h"
 
 #include <fcntl.h>
 #include <sys/mman.h>
 #include <unistd.h>
 
+#include <future>
+#include <thread>
+
+using namespace std::chrono_literals;
 using testing::Contains;
 using testing::ElementsAre;
 using testing::IsEmpty;
@@ -272,6 +277,30 @@ TEST_F(SaveFailure, AStoppingProjectDoesNotWaitForItsBufferToFill)
     EXPECT_TRUE(saver.ResolveFailedSaves(*project));
     EXPECT_TRUE(saver.WaitForProjectSaved(*project, 1));
     EXPECT_EQ(Content("alt/Oven_(1).dat"), "2222");
+}
+
+TEST_F(SaveFailure, AStoppingProjectThatMovesHoldsUpNobodyWhoReadsData)
+{
+    UseAlternativeDirectory();
+    HomeVanishes();
+    SaveScans("1111");
+    saver.Drain();
+    std::promise<void> reading;
+    auto reader = std::async(std::launch::async, [&] {
+        const std::scoped_lock data(DataFileLock());
+        reading.set_value();
+        while (!project->saving.inAlternativeFolder)
+            std::this_thread::sleep_for(1ms);
+        auto other = std::make_shared<std::promise<void>>();
+        std::thread([this, other] {
+            const std::scoped_lock lock(saver);
+            other->set_value();
+        }).detach();
+        return other->get_future().wait_for(10s);
+    });
+    reading.get_future().wait();
+    EXPECT_TRUE(saver.ResolveFailedSaves(*project));
+    EXPECT_EQ(reader.get(), std::future_status::ready);
 }
 
 TEST_F(SaveFailure, GivesUpOnlyTheFailingFileAndTellsWhenItWorksAgain)
