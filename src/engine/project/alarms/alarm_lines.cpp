@@ -162,8 +162,10 @@ AlarmLimitTexts FormatAlarmLimitTexts(const Channel& channel, int level, AlarmLi
     if (level < 0 || level >= StandardLevelCount || !AlarmTypeTakesValue(channel.settings.levels[level].type))
         return {};
     const QString unit = BlankControlChars(channel.settings.unit);
-    AlarmLimitTexts texts{.limit = Format("\b%s\b%s", StoredNumber(limit), unit)};
-    if (kind == AlarmLineKind::Cleared)
+    AlarmLimitTexts texts;
+    if (limit != ValueNotSet)
+        texts.limit = Format("\b%s\b%s", StoredNumber(limit), unit);
+    if (kind == AlarmLineKind::Cleared && peak != ValueNotSet)
         texts.peak = Format("\a%1.*f\a%s\a\a", channel.settings.decimals, peak, unit);
     return texts;
 }

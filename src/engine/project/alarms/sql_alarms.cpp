@@ -22,7 +22,7 @@ std::size_t MostWaitingRecords(const CProject& project)
 
 QString WithUnit(float value, const Channel& channel)
 {
-    return Format("%g%s", value, channel.settings.unit);
+    return value == ValueNotSet ? QString() : Format("%g%s", value, channel.settings.unit);
 }
 
 /// Part of a row's key, which must outlive a change of the language and of all date settings.

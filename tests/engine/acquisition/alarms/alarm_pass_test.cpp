@@ -113,6 +113,29 @@ TEST(AlarmPass, DelayedAlarmIsLoggedFromItsConditionWithItsPeak)
     EXPECT_EQ(rig.project->alarms.ranges[0].end, Start + 8);
 }
 
+TEST(AlarmPass, WhatIsNotKnownOfAnAlarmIsLeftOutOfItsRecords)
+{
+    AlarmRig rig;
+    rig.project->settings.sqlConnection = 0;
+    rig.project->channels[0].settings.sqlColumnName = "T1";
+    rig.Arm(1, 0, ALARM_TYPE_H_OFL, "100");
+    ResetAlarmStates(*rig.project);
+    rig.ScanSlots(1, {ScanChannelInfo::WithStatus(ValueStatus::Overflow)});
+    rig.Scan(2, {5});
+    ASSERT_EQ(rig.project->alarms.sqlRecords.size(), 1u);
+    EXPECT_EQ(rig.project->alarms.sqlRecords[0].limitText, "100V");
+    EXPECT_EQ(rig.project->alarms.sqlRecords[0].valueText, "");
+
+    rig.Arm(2, 0, ALARM_TYPE_H, "M3");
+    rig.Scan(3, {5, 90, 50});
+    rig.State(2).limit = ValueNotSet; // as for a device that cannot be told now
+    rig.ScanSlots(4, {{0, 5}, {0, 90}, ScanChannelInfo::WithStatus(ValueStatus::NoData)});
+    const QByteArrayList lines = rig.Bodies();
+    ASSERT_EQ(lines.size(), 4);
+    EXPECT_TRUE(lines[1].endsWith(",Too hot\b100.000000\bV\t")) << lines[1].toStdString();
+    EXPECT_TRUE(lines[3].endsWith(",Too hot\a90.0000\aV\a\a\t")) << lines[3].toStdString();
+}
+
 TEST(AlarmPass, LevelWithoutMessageIsLoggedWithItsPeakButNotListed)
 {
     AlarmRig rig;
