@@ -11,8 +11,10 @@
 #include "engine/project/lifecycle/project_lookup.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/project_uses.h"
+#include "engine/project/model/state/scan_history.h"
 #include "engine/project/saving/save_manager.h"
 #include "features/print_jobs/paint/frame_contents.h"
+#include "features/print_jobs/paint/printed_channels.h"
 #include "features/print_jobs/paint/recorded_contents.h"
 #include "features/print_jobs/ui/job_printers.h"
 #include "features/user_admin/ui/login/login_dialog.h"
@@ -49,6 +51,16 @@ TimeRange AlarmRange(const ScheduledAlarmPrint& print)
     return {now - options.range.count * unit, now - RangeEndMargin};
 }
 
+/// Of the project, when a job names some of its channels by number: others may be inserted before its turn comes.
+template <class Number>
+std::vector<int> IdsBehind(const std::vector<Number>& chosen, const CProject& project)
+{
+    if (chosen.empty())
+        return {};
+    const std::scoped_lock lock(project.history.lock);
+    return ChannelIds(project);
+}
+
 /// Neither on the disk nor on its way there.
 bool IsDataFileMissing(const CProject& project, const QString& dataFile)
 {
@@ -63,22 +75,32 @@ bool IsDataFileMissing(const CProject& project, const QString& dataFile)
 bool PrintJobQueue::QueueGraphicPrintJob(CProject& project, const TrendPrintJob& job)
 {
     return !IsDataFileMissing(project, job.dataFile) &&
-           QueuePrintJob(&project, [&project, job](const QString& id) { PrintGraphicJob(project, job, id); });
+           QueuePrintJob(&project, [&project, job, ids = IdsBehind(job.channels, project)](const QString& id) {
+               TrendPrintJob due = job;
+               if (FollowChosenChannels(due.channels, ids, project) || job.ignoreChannels)
+                   PrintGraphicJob(project, due, id);
+           });
 }
 
 bool PrintJobQueue::QueueStatisticsPrintJob(CProject& project, const StatisticPrintOptions& options, TimeRange range,
                                             const QString& dataFile)
 {
-    return QueuePrintJob(
-        &project, [=, &project](const QString& id) { PrintStatisticJob(project, options, range, dataFile, id); });
+    return QueuePrintJob(&project, [=, &project, ids = IdsBehind(options.channels, project)](const QString& id) {
+        StatisticPrintOptions due = options;
+        if (FollowChosenChannels(due.channels, ids, project) || !options.selectedChannels)
+            PrintStatisticJob(project, due, range, dataFile, id);
+    });
 }
 
 bool PrintJobQueue::QueueAlarmListPrintJob(CProject& project, const ScheduledAlarmPrint& print)
 {
     if (print.options.selectedChannels && print.options.channels.empty())
         return false;
-    return QueuePrintJob(&project, [&project, options = print.options, range = AlarmRange(print)](const QString& id) {
-        PrintAlarmListJob(project, options, range, id);
+    return QueuePrintJob(&project, [&project, options = print.options, range = AlarmRange(print),
+                                    ids = IdsBehind(print.options.channels, project)](const QString& id) {
+        AlarmPrintOptions due = options;
+        if (FollowChosenChannels(due.channels, ids, project) || !options.selectedChannels)
+            PrintAlarmListJob(project, due, range, id);
     });
 }
 
@@ -106,8 +128,12 @@ bool PrintJobQueue::QueueTablePrintJob(CProject* project, const QString& taggedT
 
 bool PrintJobQueue::QueueNumericPrintJob(CProject& project, const NumericPrintRequest& request)
 {
-    return QueuePrintJob(&project, [&project, request](const QString& id) { PrintNumericJob(project, request, id); },
-                         {.closesProject = request.closeProject});
+    const auto print = [&project, request, ids = IdsBehind(request.channels, project)](const QString& id) {
+        NumericPrintRequest due = request;
+        if (FollowChosenChannels(due.channels, ids, project))
+            PrintNumericJob(project, due, id);
+    };
+    return QueuePrintJob(&project, print, {.closesProject = request.closeProject});
 }
 
 bool PrintJobQueue::QueueRAPrintJob(CProject& project, const RAPrintJobInfo& job)

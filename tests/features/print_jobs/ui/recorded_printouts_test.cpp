@@ -135,6 +135,21 @@ TEST_F(RecordedPrintouts, WhatBeginsAnewHasTheSameChannelsAlsoWhenTheyHaveOtherN
     expectLastChannel();
 }
 
+TEST_F(RecordedPrintouts, AQueuedJobHasItsChannelsAlsoWhenTheyGetOtherNumbersBeforeItsTurn)
+{
+    ASSERT_TRUE(SaveLayout(TestPath("book.ply"), BookLayout()));
+    ASSERT_TRUE(queue.QueueNumericPrintJob(*project, {.layoutFile = TestPath("book.ply"), .channels = {3}}));
+    ASSERT_TRUE(queue.QueueGraphicPrintJob(*project, {.channels = {3}, .pageCount = 2}));
+    ASSERT_TRUE(queue.QueueStatisticsPrintJob(
+        *project, {.selectedChannels = true, .channels = {3}, .printLayout = TestPath("book.ply")}, {}, {}));
+    {
+        Editor editor(*project, MoveLastToFront);
+        editor.PumpEvents();
+    }
+    for (int job = 0; job < 3; ++job)
+        EXPECT_THAT(PrintNext().join(u'|').toStdString(), AllOf(HasSubstr("Tag 3"), Not(HasSubstr("Tag 2")))) << job;
+}
+
 TEST_F(RecordedPrintouts, AStatisticShowsEachChannelsOwnValuesAlsoWhenTheChannelsAreReordered)
 {
     for (Channel& channel : project->channels)
