@@ -174,8 +174,12 @@ void AlternativeSaving::RestoreAuditTrail()
         return;
     m_lastWriteTest = now;
     const QString folder = TheAuditTrail().Folder();
-    if (folder.isEmpty() ||
-        !OpenFileShared(JoinPath(folder, "__WriteTest.tmp"), OpenMode::OpenOrCreate, Share::DenyWrite))
+    if (folder.isEmpty())
+        return;
+    // Held to the end, so that a service and its desktop do not both bring the same records back.
+    const File writeTest =
+        OpenFileShared(JoinPath(folder, "__WriteTest.tmp"), OpenMode::OpenOrCreate, Share::DenyWrite);
+    if (!writeTest)
         return;
 
     const std::optional<QStringList> files = FindAuditFiles();

@@ -7,10 +7,12 @@
 #include "common/files/paths.h"
 #include "common/files/text_cursor.h"
 #include "common/strings/stored_text.h"
+#include "common/system/program_folders.h"
 #include "engine/audit/audit_trail.h"
 #include "engine/project/file/follow_up_files.h"
 #include "engine/project/saving/save_manager.h"
 #include "platform/file_system.h"
+#include "platform/lock_file.h"
 
 #include <mutex>
 
@@ -105,6 +107,11 @@ void SendPendingData(const KrsSenders& send)
 {
     const QString folder = TheAuditTrail().Folder();
     if (folder.isEmpty())
+        return;
+    // A service and its desktop share the folder, and each would send what the other has taken.
+    platform::LockFile turn;
+    if (!turn.TryLock(JoinPath(GetProgramFolders().work, "#krssending.lock")) &&
+        platform::LastFileError() == platform::FileError::SharingViolation)
         return;
     SendSpoolFiles(folder, send);
     SendPendingTransfers(TheAuditTrail().PendingTransferFile(), send);

@@ -7,6 +7,7 @@
 #include "engine/project/saving/save_manager.h"
 #include "engine/settings/program/settings.h"
 #include "features/remote/central/krs_operations.h"
+#include "features/remote/central/krs_pending_data.h"
 #include "support/central_server.h"
 #include "support/logged_messages.h"
 #include "support/scripted_prompts.h"
@@ -75,6 +76,21 @@ TEST_F(Krs, WhatGathersWhileItIsDownArrivesExactlyOnce)
     EXPECT_TRUE(Eventually([&] { return !client.SendAdminLogLine("lost") && client.IsReconnecting(); }));
     using enum MessageKind;
     EXPECT_THAT(LoggedMessageKinds(), ElementsAre(CentralServerUnavailable, CentralServerOk, CentralServerUnavailable));
+}
+
+TEST_F(Krs, WhatAServiceIsSendingItsDesktopLeavesAlone)
+{
+    WriteTestFile(TestPath("audit/Lab_temp.nat"), "record");
+    int sent = 0;
+    KrsSenders send;
+    send.auditText = [&](const QByteArray&) {
+        if (++sent == 1)
+            SendPendingData(send); // as the other program would now
+        return true;
+    };
+    SendPendingData(send);
+    EXPECT_EQ(sent, 1);
+    EXPECT_THAT(FilesIn("audit"), IsEmpty());
 }
 
 TEST_F(Krs, ATransferThatFailsStaysPendingWithItsFiles)
