@@ -16,8 +16,10 @@
 #include "engine/devices/ports/network.h"
 #include "engine/devices/table/device_table.h"
 #include "engine/hooks/automatic_actions.h"
+#include "engine/hooks/remote_client.h"
 #include "engine/hooks/remote_server.h"
 #include "engine/hooks/script_host.h"
+#include "engine/hooks/settings_part.h"
 #include "engine/project/model/interfaces/measurement_control.h"
 #include "engine/project/model/project.h"
 #include "engine/project/saving/save_manager.h"
@@ -133,10 +135,17 @@ std::vector<DAMessage> MessageLog::Messages() const
 
 void MessageLog::DeleteAll()
 {
-    const std::scoped_lock lock(m_mutex);
-    m_messages.clear();
-    m_newCount = 0;
-    SaveImage(m_messages);
+    {
+        const std::scoped_lock lock(m_mutex);
+        m_messages.clear();
+        m_newCount = 0;
+        SaveImage(m_messages);
+    }
+    // The service has them, too, and would write them back with its next one.
+    RemoteClient& client = Connected<RemoteClient>();
+    if (client.IsServiceConnectionOpen())
+        client.ZClientSendMessage(LocalServiceConnection, ZSERV_MSG_PROGRAM_SETTINGS,
+                                  {.value = static_cast<int>(SettingsPart::DeletedMessages)});
 }
 
 std::vector<DAMessage> MessageLog::TakeNewMessages()

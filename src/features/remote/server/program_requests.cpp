@@ -3,9 +3,11 @@
 #include "common/connector.h"
 #include "common/log/log.h"
 #include "common/strings/number_lists.h"
+#include "engine/acquisition/messages/message_log.h"
 #include "engine/hooks/external_control.h"
 #include "engine/hooks/remote_targets.h"
 #include "engine/hooks/script_event.h"
+#include "engine/hooks/settings_part.h"
 #include "engine/project/file/project_file.h"
 #include "engine/project/model/project.h"
 #include "engine/project/saving/save_manager.h"
@@ -22,12 +24,6 @@
 namespace {
 
 constexpr ScriptKind ServerScriptKind{239};
-
-enum class SettingsPart {
-    File = 0,
-    Trace = 2,
-    ClocksAndAlarmLogs = 3,
-};
 
 void OnGetUserAdministration(ZServRequest& request)
 {
@@ -103,6 +99,9 @@ void OnProgramSettings(ZServRequest& request)
         break;
     case SettingsPart::ClocksAndAlarmLogs:
         TakeClockAndAlarmSettings(request.Reader());
+        break;
+    case SettingsPart::DeletedMessages:
+        TheMessageLog().DeleteAll();
         break;
     }
 }

@@ -5,6 +5,7 @@
 #include "engine/devices/ports/network.h"
 #include "engine/devices/table/device_table.h"
 #include "engine/hooks/automatic_actions.h"
+#include "engine/hooks/remote_client.h"
 #include "engine/hooks/remote_server.h"
 #include "engine/hooks/script_host.h"
 #include "engine/project/saving/save_manager.h"
@@ -116,6 +117,22 @@ TEST_F(Messages, ThoseOfAServiceSurviveACompanionThatHasMissedSome)
     EXPECT_EQ(SavedFile(), ofService);
     log.ReloadMessages();
     EXPECT_THAT(log.Messages(), ElementsAre(HasText("known"), HasText("missed")));
+}
+
+TEST_F(Messages, TheServiceDeletesThemWithItsCompanion)
+{
+    struct Service : RemoteClient {
+        bool IsServiceConnectionOpen() override { return true; }
+        bool ZClientSendMessage(int, ZServMessage message, const RemotePayload& payload) override
+        {
+            told.emplace_back(message, payload.value);
+            return true;
+        }
+        std::vector<std::pair<ZServMessage, int>> told;
+    } service;
+    const Connection<RemoteClient> connection(service);
+    log.DeleteAll();
+    EXPECT_THAT(service.told, ElementsAre(std::pair(ZSERV_MSG_PROGRAM_SETTINGS, 4)));
 }
 
 TEST_F(Messages, ADamagedFileIsReportedAndTheRestKept)
