@@ -200,27 +200,11 @@ void PaintWindows()
     Connected<Prompts>().PaintWindows(false);
 }
 
-bool TakeOverWorkingCopy(ConfigSession& session)
-{
-    PaintWindows();
-    CProject& document = *session.document;
-    CProject& edited = *session.editProject;
-    document.edit.changeMarks = edited.edit.changeMarks;
-    document.edit.pendingChangeLines = edited.edit.pendingChangeLines;
-    const TakeMath takeMath = session.mathModified ? TakeMath::Yes : TakeMath::No;
-    if (ChangeRunningProject(document, edited, takeMath, ChangeLogMode::Edited) != StartResult::Started)
-        return false;
-    // A second attempt after a failed write must not log them again.
-    edited.edit.changeMarks = document.edit.changeMarks = {};
-    edited.edit.pendingChangeLines.clear();
-    return true;
-}
-
 /// What others have changed since the window opened.
-void FollowDocument(ConfigSession& session)
+ConfigurationChanges FollowDocument(ConfigSession& session)
 {
     if (!session.editingCopy)
-        return;
+        return {};
     const ScanInterval& interval = session.editProject->settings.interval;
     const ScanInterval chosen = interval;
     const ConfigurationChanges changes = FollowProject(*session.editProject, *session.document, session.followed);
@@ -231,6 +215,28 @@ void FollowDocument(ConfigSession& session)
         session.scan.sampleRate = FormatSampleRate(interval.value);
         session.scan.unit = interval.unit;
     }
+    return changes;
+}
+
+bool TakeOverWorkingCopy(ConfigSession& session)
+{
+    PaintWindows();
+    CProject& document = *session.document;
+    CProject& edited = *session.editProject;
+    document.edit.changeMarks = edited.edit.changeMarks;
+    document.edit.pendingChangeLines = edited.edit.pendingChangeLines;
+    const auto takeMath = [&] { return session.mathModified ? TakeMath::Yes : TakeMath::No; };
+    const auto followDocument = [&] {
+        const ConfigurationChanges changes = FollowDocument(session);
+        return (changes.math || changes.channelList) && !Prepare(session) ? std::nullopt : std::optional(takeMath());
+    };
+    if (ChangeRunningProject(document, edited, takeMath(), ChangeLogMode::Edited, followDocument) !=
+        StartResult::Started)
+        return false;
+    // A second attempt after a failed write must not log them again.
+    edited.edit.changeMarks = document.edit.changeMarks = {};
+    edited.edit.pendingChangeLines.clear();
+    return true;
 }
 
 bool IsPathOfOtherDocument(const CProject& project, const QString& path)

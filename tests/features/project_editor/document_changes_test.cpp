@@ -1,7 +1,9 @@
 // What others change in a project while its configuration is open, and what the user changes there: both are saved.
 
+#include "engine/audit/audit_trail.h"
 #include "engine/project/change/alarm_level_changes.h"
 #include "engine/project/tokens/variables.h"
+#include "engine/settings/program/settings.h"
 #include "support/recording_plant.h"
 
 namespace {
@@ -29,7 +31,7 @@ Setting Of(const char* name, Get get, std::remove_cvref_t<std::invoke_result_t<G
         #member, [](CProject & project) -> auto& { return FindChannelById(project, 1)->settings.member; }, value)
 
 /// At most one of those that are edited together, as the fields of a time span are.
-std::vector<Setting> Settings()
+std::vector<Setting> AllSettings()
 {
     return {
         PROJECT_SETTING(customMode, 3),
@@ -131,7 +133,7 @@ protected:
 
 TEST_F(DocumentChanges, EverySettingThatOthersChangeMeanwhileIsSavedWithThoseOfTheUser)
 {
-    const std::vector<Setting> settings = Settings();
+    const std::vector<Setting> settings = AllSettings();
     for (const std::size_t usersOwn : {0, 1}) {
         project = engine.MakeProject(meter.Index());
         GiveEntries();
@@ -226,6 +228,31 @@ TEST_F(DocumentChanges, AChosenReferenceMeasurementStaysWhenAnotherOfTheSameComm
         references.selected = 2;
     })) << user.shown.join('\n').toStdString();
     EXPECT_EQ(references.selected, 1);
+}
+
+TEST_F(DocumentChanges, WhatIsChangedWhileTheUserTypesTheCommentForTheAuditTrailStays)
+{
+    struct SlowUser : ScriptedPrompts {
+        explicit SlowUser(CProject& project) : document(project) {}
+        std::optional<QString> Input(const InputPrompt&) override
+        {
+            document.channels[0].settings.tag = "Script's";
+            document.channels[2].settings.formula = "X2";
+            return "New range";
+        }
+        CProject& document;
+    };
+    AddTestMathChannel(*project, "X1");
+    Start();
+    TheAuditTrail().SetActive(true);
+    ChangeSettings(
+        [](BaseConfigInfo& settings) { settings.auditTrailFlags.Set(AuditTrailFlag::CommentAfterProjectChange); });
+    SlowUser slow(*project);
+    ASSERT_TRUE(Edit([](ConfigSession& session) { session.Channels()[1].settings.tag = "User's"; }));
+    EXPECT_EQ(project->channels[0].settings.tag, "Script's");
+    EXPECT_EQ(project->channels[1].settings.tag, "User's");
+    EXPECT_EQ(project->channels[2].settings.formula, "X2");
+    Stop();
 }
 
 TEST_F(DocumentChanges, WhatIsChangedAfterASaveThatFailedStays)

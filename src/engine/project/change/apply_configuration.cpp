@@ -48,19 +48,18 @@ constexpr int LongestRenamedPath = 253;
 constexpr double SaveWaitSeconds = 30;
 constexpr double HeldWaitSeconds = 2;
 
-void LogChanges(CProject& project, CProject& configuration, ChangeLogMode mode)
+/// Returns the comment, for which the user may have been asked.
+QString LogChanges(CProject& project, CProject& configuration, ChangeLogMode mode)
 {
     AuditTrailManager& trail = TheAuditTrail();
     if (mode == ChangeLogMode::None || !trail.IsActive())
-        return;
-    if (mode == ChangeLogMode::Received || !configuration.IsRemoteView()) {
-        LogConfigurationChanges(project, configuration);
-        return;
-    }
+        return {};
+    if (mode == ChangeLogMode::Received || !configuration.IsRemoteView())
+        return LogConfigurationChanges(project, configuration);
     // The server makes the records; the comment travels to it with the project file.
     trail.DisableFileLogging();
     const auto enable = qScopeGuard([&] { trail.EnableFileLogging(); });
-    configuration.settings.changeComment = LogConfigurationChanges(project, configuration);
+    return configuration.settings.changeComment = LogConfigurationChanges(project, configuration);
 }
 
 void ReportFailedRename(const QString& path)
@@ -321,14 +320,18 @@ void ApplyConfiguration(CProject& project, CProject& configuration, TakeMath tak
     RenameSecondCopies(project, renamed);
 }
 
-StartResult ChangeRunningProject(CProject& project, CProject& configuration, TakeMath takeMath, ChangeLogMode logMode)
+StartResult ChangeRunningProject(CProject& project, CProject& configuration, TakeMath takeMath, ChangeLogMode logMode,
+                                 const std::function<std::optional<TakeMath>()>& followProject)
 {
     std::optional<DeviceChange> devices;
     if (const StartResult result = BeginDeviceChange(project, configuration, devices); result != StartResult::Started)
         return result;
-    LogChanges(project, configuration, logMode);
-    // A remote user may start or end the measurement while this one types a comment.
-    if (const StartResult result = BeginDeviceChange(project, configuration, devices); result != StartResult::Started) {
+    // Scripts and remote users may change the project, and start or end its measurement, while this one types a
+    // comment.
+    const bool mayHaveChanged = !LogChanges(project, configuration, logMode).isEmpty() && followProject;
+    const std::optional<TakeMath> followed = mayHaveChanged ? followProject() : takeMath;
+    const StartResult result = followed ? BeginDeviceChange(project, configuration, devices) : StartResult::Cancelled;
+    if (result != StartResult::Started) {
         TheAuditTrail().LogProjectAction(AuditAction::ProjectChanged, &project, {"The changes were not taken over."});
         return result;
     }
@@ -347,8 +350,8 @@ StartResult ChangeRunningProject(CProject& project, CProject& configuration, Tak
     std::vector<RenamedFile> renamed;
     {
         const ProjectLock hold(project);
-        renamed = Apply(project, configuration, std::move(channels), takeMath);
-        if (takeMath == TakeMath::Yes)
+        renamed = Apply(project, configuration, std::move(channels), *followed);
+        if (*followed == TakeMath::Yes)
             hasDeviceData = OnChannelConfigChanged(project);
         else if (devices)
             DeviceChannelCheck(project);

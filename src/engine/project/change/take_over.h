@@ -8,6 +8,9 @@
 
 #include "engine/project/runtime/start_options.h"
 
+#include <functional>
+#include <optional>
+
 class ChannelList;
 class CProject;
 struct ProjectSettings;
@@ -31,8 +34,10 @@ void ApplyConfiguration(CProject& project, CProject& configuration, TakeMath tak
 
 /// `ApplyConfiguration` with all that a running project needs around it: added devices are started and dropped ones
 /// released, inputs are found again, and changed device levels are sent. Gives the result of `StartAddedDevices`;
-/// after a failure nothing has changed.
-StartResult ChangeRunningProject(CProject& project, CProject& configuration, TakeMath takeMath, ChangeLogMode logMode);
+/// after a failure nothing has changed. `followProject` is called once the user has typed a comment: it brings what has
+/// changed in the project meanwhile into the configuration, and gives nothing when that does not fit.
+StartResult ChangeRunningProject(CProject& project, CProject& configuration, TakeMath takeMath, ChangeLogMode logMode,
+                                 const std::function<std::optional<TakeMath>()>& followProject = {});
 
 /// Alarm bands and reference measurements are made and deleted in the project itself; a configuration only chooses
 /// among them. One that was made before such a change gets the lists as they are now, and what the project has chosen.
