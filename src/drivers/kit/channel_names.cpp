@@ -10,8 +10,12 @@ namespace {
 
 constexpr int MostNames = 100000;
 
-void AppendElementNames(QStringList& names, const ChannelName& array)
+void AppendNames(QStringList& names, const ChannelName& array)
 {
+    if (array.outerSize == 0) {
+        names += array.name;
+        return;
+    }
     const auto hasRoom = [&] { return array.innerSize > 0 && names.size() < MostNames; };
     for (int outer = 0; outer < array.outerSize && hasRoom(); ++outer) {
         const QString stem = array.outerSize == 1 ? array.name : Format("%s_%d", array.name, outer);
@@ -43,13 +47,21 @@ QString AppendNumber(const QString& name, qsizetype number, const QStringList& i
 QStringList ExpandChannelNames(const std::vector<ChannelName>& channels)
 {
     QStringList names;
-    for (const ChannelName& channel : channels) {
-        if (channel.outerSize == 0)
-            names += channel.name;
-        else
-            AppendElementNames(names, channel);
-    }
+    for (const ChannelName& channel : channels)
+        AppendNames(names, channel);
     return names;
+}
+
+std::vector<int> CountExpandedNames(const std::vector<ChannelName>& channels)
+{
+    QStringList names;
+    std::vector<int> counts;
+    for (const ChannelName& channel : channels) {
+        const qsizetype before = names.size();
+        AppendNames(names, channel);
+        counts.push_back(static_cast<int>(names.size() - before));
+    }
+    return counts;
 }
 
 QString MakeUniqueChannelName(const QString& name, const QStringList& inUse)

@@ -15,6 +15,8 @@ struct ChannelName {
 
 /// "T" for a plain channel, "T_0", "T_1"... for an array. Sizes from a file cannot exhaust the memory.
 QStringList ExpandChannelNames(const std::vector<ChannelName>& channels);
+/// How many of these names each of them gives.
+std::vector<int> CountExpandedNames(const std::vector<ChannelName>& channels);
 
 /// The name as projects keep it; with a number at its end when it is empty or in use. Two channels of one name would
 /// record the same value.

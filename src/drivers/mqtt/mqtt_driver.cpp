@@ -59,9 +59,14 @@ DriverAnswer MQTTDriver::GetDeviceInfo(const DriverCall& call)
     if (call.device.deviceInfoRead)
         return DEV_STATUS_CONTINUE;
     call.own.channelInfo.clear();
-    for (const MQTTChannelInfo& channel : SettingsOf(call.own).readChannels) {
-        DeviceChannelInfo& info = call.own.channelInfo.emplace_back(MakeChannelInfo(channel.name, channel.unit));
-        info.decimals = channel.decimals;
+    const MQTTDeviceSettings& settings = SettingsOf(call.own);
+    const QStringList names = settings.ChannelNames();
+    const std::vector<int> nameCounts = CountExpandedNames(NamesOf(settings.readChannels));
+    for (std::size_t index = 0; const MQTTChannelInfo& channel : settings.readChannels) {
+        for (int left = nameCounts[index++]; left > 0; --left) {
+            const QString& name = names[std::ssize(call.device.channelInfo)];
+            call.own.channelInfo.emplace_back(MakeChannelInfo(name, channel.unit)).decimals = channel.decimals;
+        }
     }
     call.ChangeSettings().channels = static_cast<int>(call.device.channelInfo.size());
     return DEV_STATUS_CONTINUE;
@@ -107,7 +112,7 @@ DriverAnswer MQTTDriver::PrepareMeasurement(const DriverCall& call)
     FreeScanRecords(call.own);
     if (OpenDevice(call.index, OpenForMeasurement) != OpenResult::Ok)
         return DEV_STATUS_ERROR;
-    AllocateScanRecords(call.own, static_cast<int>(SettingsOf(call.own).readChannels.size()));
+    AllocateScanRecords(call.own, static_cast<int>(SettingsOf(call.own).ChannelNames().size()));
     return DEV_STATUS_CONTINUE;
 }
 

@@ -14,8 +14,9 @@ MQTTSession::MQTTSession(const DeviceInterfaceData& device, const MQTTDeviceSett
     : m_deviceName(device.name), m_timeout(device.timeout), m_access(settings.access), m_topics(settings.Topics()),
       m_slots(settings.readChannels.size())
 {
-    for (const MQTTChannelInfo& info : settings.readChannels)
-        m_channels.push_back({info, TopicPattern(info.topic), PayloadItem(info.item)});
+    const std::vector<int> nameCounts = CountExpandedNames(NamesOf(settings.readChannels));
+    for (std::size_t index = 0; const MQTTChannelInfo& info : settings.readChannels)
+        m_channels.push_back({info, nameCounts[index++], TopicPattern(info.topic), PayloadItem(info.item)});
 }
 
 bool MQTTSession::MQTTConnect()
@@ -116,11 +117,16 @@ void MQTTSession::WriteScanValues(ScanRecord record) const
 {
     const std::scoped_lock lock(m_mutex);
     const double now = GetPerformanceSeconds();
+    int input = 0;
     for (int index = 0; index < std::ssize(m_channels); ++index) {
         const MQTTChannelInfo& info = m_channels[index].info;
         const Slot& slot = m_slots[index];
         const bool isStale = info.timeout != 0 && now - slot.receiveTime > info.timeout;
         const ValueStatus status = isStale ? ValueStatus::NoData : slot.latest.status;
-        SetScanValue(record, index, status, status == ValueStatus::Valid ? info.Scale(slot.latest.value) : 0);
+        const int next = input + m_channels[index].nameCount;
+        if (input < next)
+            SetScanValue(record, input++, status, status == ValueStatus::Valid ? info.Scale(slot.latest.value) : 0);
+        while (input < next)
+            SetScanValue(record, input++, ValueStatus::NoData, 0);
     }
 }

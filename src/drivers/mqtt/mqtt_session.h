@@ -33,6 +33,7 @@ public:
 private:
     struct Channel {
         MQTTChannelInfo info;
+        int nameCount = 1; ///< More for an array, whose value is that of its first element.
         TopicPattern topic;
         PayloadItem item;
     };

@@ -59,7 +59,7 @@ TEST_F(MQTTSettings, ArraysGiveANameForEachElement)
     SendDeviceCommand(DEV_CMD_GET_DEVICE_INFO, index);
     EXPECT_THAT(device.channelNames, ElementsAre("Temperature1", "V_0_0", "V_0_1", "V_1_0", "V_1_1", "W_0", "W_1"));
     EXPECT_THAT(Settings().Topics(), ElementsAre("a/x", "a/X", "b"));
-    EXPECT_EQ(device.channels, 4);
+    EXPECT_EQ(device.channels, 7);
     EXPECT_EQ(device.channelInfo[0].name, "Temperatur");
 }
 
