@@ -861,6 +861,25 @@ TEST_F(ChangedRecording, ASecondCopyStaysWhenARecordingBeginsAnewWhileTheProject
     EXPECT_EQ(ReadBack(*Open(TestPath("copy/Plant.pro")), 1).size(), 24);
 }
 
+TEST_F(ChangedRecording, AFileOfWhichNothingWasSavedIsNotListedOnceItsDriveIsBack)
+{
+    QDir().mkpath(TestPath("home"));
+    SetProjectPath(*project, TestPath("home/Plant.pro"));
+    MakeDataFileName(*project);
+    UseNumberedFiles(*project);
+    ASSERT_TRUE(SaveConfiguration(*project));
+    Start();
+    Scan(3);
+    Flush();
+    Move("home", "away");
+    project->run.jobs.Set(ProjectJob::ChangeAutoFile);
+    Scan(45);
+    Stop();
+    Move("away", "home");
+    UpdateDataFileInfo(*project);
+    EXPECT_THAT(CopyAutoFileList(*project), ElementsAre(testing::Field(&AFInfo::name, "00000")));
+}
+
 TEST_F(ChangedRecording, ASecondCopyGoesOnWhenAnInputIsChangedDuringAnOutage)
 {
     MakeReadyForOutage("copy/Plant.pro");

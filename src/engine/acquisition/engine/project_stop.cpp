@@ -163,8 +163,9 @@ void CloseAutoFileEntry(CProject& project)
             entry->firstTime = times.range.first;
             entry->lastTime = times.range.last;
         }
-    } else if (!FileExists(path) && FileExists(GetDataBasePath(project))) {
-        // The measurement ended before the first scan of its last file. On a drive that is away nothing can be seen.
+    } else if (!FileExists(path) &&
+               (FileExists(GetDataBasePath(project)) || TheSaveManager().WrittenLength(path) == 0)) {
+        // The measurement ended before the first scan of its last file. A written one may be on a drive that is away.
         const std::scoped_lock lock(AutoFileListLock());
         std::erase_if(project.autoFiles.list, [&path](const AFInfo& file) { return IsSamePath(file.path, path); });
     }
