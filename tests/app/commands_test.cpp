@@ -1,3 +1,4 @@
+#include "app/core/main_window.h"
 #include "app/support/support_commands.h"
 #include "common/connector.h"
 #include "common/files/files.h"
@@ -9,6 +10,7 @@
 #include "engine/project/dataops/deleting/project_removal.h"
 #include "engine/project/file/file_names.h"
 #include "engine/project/file/project_file.h"
+#include "engine/project/lifecycle/project_lifecycle.h"
 #include "engine/project/model/open_projects.h"
 #include "engine/project/model/state/recording_state.h"
 #include "engine/project/runtime/device_updates.h"
@@ -124,6 +126,22 @@ TEST_F(Commands, NeedTheirRightHoweverTheyAreCalled)
     const CommandLock busy;
     EXPECT_FALSE(IsEnabled(Cmd::Stop));
     EXPECT_TRUE(IsEnabled(Cmd::AlarmSettings));
+}
+
+TEST_F(Commands, IdleProjectsAreClosedForAServiceAndForAClientWithoutUsers)
+{
+    StopAfterSomeScans();
+    const QString path = project.files.path;
+    program.project.reset();
+    for (const bool askedByClient : {false, true}) {
+        ASSERT_TRUE(!ProjectDocuments().empty() || OpenProjectDocument(path));
+        LogInWith({Right::Statistic});
+        Connected<MainWindow>().CloseIdleProjects("Ann", {}, askedByClient);
+        EXPECT_EQ(ProjectDocuments().size(), 1) << askedByClient;
+        LogInWith({Right::CloseProject});
+        Connected<MainWindow>().CloseIdleProjects({}, {}, askedByClient);
+        EXPECT_TRUE(ProjectDocuments().empty()) << askedByClient;
+    }
 }
 
 TEST_F(Commands, AReferenceRunIsEnteredAndBecomesTheOneInUse)

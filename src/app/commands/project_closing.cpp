@@ -42,11 +42,12 @@ QString OriginText(const CProject& project)
     return project.IsRemoteView() ? "Client" : "";
 }
 
-bool MayClose(const CProject& project, const QString& userName)
+/// A client states its user, who may have no name there. Otherwise it is the one who is logged in here.
+bool MayClose(const CProject& project, const QString& userName, bool askedByClient)
 {
     const Right right =
         project.settings.origin == ProjectOrigin::BatchFile ? Right::LoadBatchFile : Right::CloseProject;
-    return CheckUserRight(right, &project, userName);
+    return askedByClient ? CheckClientUserRight(right, &project, userName) : CheckUserRight(right, &project);
 }
 
 RequestResult AskToCloseOnServer(const CProject& project)
@@ -75,7 +76,8 @@ void CloseIdleProjectsOfServer(int server)
 void CloseIdleProjects(const QString& userName, const QString& userId, bool askedByClient)
 {
     for (const std::shared_ptr<CProject>& project : ProjectDocuments()) {
-        if (IsBeingEdited(*project) || project->IsMeasuring() || project->batch.linked || !MayClose(*project, userName))
+        if (IsBeingEdited(*project) || project->IsMeasuring() || project->batch.linked ||
+            !MayClose(*project, userName, askedByClient))
             continue;
         TheAuditTrail().LogProjectAction(
             AuditAction::ProjectClosed, project.get(),
