@@ -114,7 +114,10 @@ ModbusHistory::Outcome ModbusHistory::Import(const QByteArray& result) const
         for (int index = 0; index < channels; ++index)
             gap.channelNames +=
                 QString::number(LoadLe<std::uint16_t>(result.data() + ZELK_HISTORY_CHANNELS + 2 * index));
-        CreateGapDataProject(gap);
+        if (!CreateGapDataProject(gap)) {
+            WriteLogLine("History data could not be filed for " + GetDevice(m_device).name);
+            return Outcome::Partial;
+        }
     }
     const bool partial = number(ZELK_HISTORY_DELIVERED) < number(ZELK_HISTORY_DUE) || number(ZELK_HISTORY_ABORTED) != 0;
     return partial ? Outcome::Partial : Outcome::Complete;

@@ -1,3 +1,4 @@
+#include "common/files/folders.h"
 #include "common/system/program_folders.h"
 #include "drivers/modbus/modbus_driver.h"
 #include "drivers/modbus/modbus_exchange.h"
@@ -299,7 +300,7 @@ TEST_F(ModbusOverTcp, AFifoFillsSeveralRecordsOldestFirst)
     EXPECT_THAT(Scan(), ElementsAre(3));
 }
 
-TEST_F(ModbusOverTcp, AHistoryReadThatKeepsGivingUpIsTriedThreeTimes)
+TEST_F(ModbusOverTcp, AHistoryThatIsNotReadOrCannotBeFiledIsAskedForThreeTimes)
 {
     ModbusServer server;
     UseTcp(server.Port());
@@ -310,7 +311,17 @@ TEST_F(ModbusOverTcp, AHistoryReadThatKeepsGivingUpIsTriedThreeTimes)
     settings.readList = {{.address = 40001}};
     ASSERT_EQ(Prepare(), DEV_STATUS_CONTINUE);
     EXPECT_THAT(Scan(), ElementsAre(0));
-    EXPECT_EQ(*static_cast<std::atomic<int>*>(library.FindEntry("historyCalls")), 3);
+    const auto& calls = *static_cast<std::atomic<int>*>(library.FindEntry("historyCalls"));
+    EXPECT_EQ(calls, 3);
+
+    SendDeviceCommand(DEV_CMD_END_MEASUREMENT, index);
+    *static_cast<std::atomic<int>*>(library.FindEntry("historyDelivers")) = 1;
+    const QString folder = GetTempDirectory();
+    SetTempDirectory(TestPath("missing"));
+    ASSERT_EQ(Prepare(), DEV_STATUS_CONTINUE);
+    EXPECT_THAT(Scan(), ElementsAre(0));
+    SetTempDirectory(folder);
+    EXPECT_EQ(calls, 6);
 }
 
 TEST_F(ModbusOverTcp, AKeepAliveHoldsASharedPortAndReconnectsAfterTwoSilentRequests)
