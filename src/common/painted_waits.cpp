@@ -65,3 +65,15 @@ void PaintedWaits::Paint()
     m_lastPaint = GetPerformanceSeconds();
     m_painting = false;
 }
+
+PaintedWaits::Interruption::Interruption() : m_interrupted(std::exchange(s_current, nullptr))
+{
+    platform::SetWaitTurn(nullptr);
+}
+
+PaintedWaits::Interruption::~Interruption()
+{
+    s_current = m_interrupted;
+    if (m_interrupted)
+        platform::SetWaitTurn(&PaintedWaits::TakeTurn);
+}

@@ -10,13 +10,16 @@
 class PaintedWaits {
 public:
     /// With a task, a progress window opens when it takes long, also for each `BusyWindow` within. Its Cancel ends
-    /// every wait as if the time had passed. So ask the user nothing meanwhile.
+    /// every wait as if the time had passed.
     explicit PaintedWaits(const PromptText& task = {});
     PaintedWaits(const PaintedWaits&) = delete;
     PaintedWaits& operator=(const PaintedWaits&) = delete;
     ~PaintedWaits();
 
     bool WasCancelled() const { return m_cancelled; }
+
+    /// For a question to the user: while it lives, no window opens over it.
+    class Interruption;
 
     /// Shows a part of the work in the window of that task; null while there is none.
     static std::unique_ptr<ProgressDisplay> JoinTask();
@@ -38,4 +41,15 @@ private:
     double m_lastPaint = 0;
     bool m_painting = false;
     bool m_cancelled = false;
+};
+
+class PaintedWaits::Interruption {
+public:
+    Interruption();
+    Interruption(const Interruption&) = delete;
+    Interruption& operator=(const Interruption&) = delete;
+    ~Interruption();
+
+private:
+    PaintedWaits* m_interrupted;
 };

@@ -1,5 +1,6 @@
 #include "toolkit/dialogs/window_prompts.h"
 
+#include "common/painted_waits.h"
 #include "common/system/gui_call.h"
 #include "toolkit/dialogs/busy_dialogs.h"
 #include "toolkit/dialogs/file_dialog.h"
@@ -169,6 +170,7 @@ Answer WindowPrompts::OnUiThread(Answer cancelled, Ask ask)
 {
     if (QThread::currentThread() == m_uiThread.thread()) {
         const ArrowCursor arrow;
+        const PaintedWaits::Interruption interruption;
         return ask();
     }
     const auto answer = std::make_shared<std::optional<Answer>>();

@@ -1,7 +1,9 @@
 #include "common/busy.h"
 #include "common/connector.h"
 #include "common/log/message_log.h"
+#include "common/painted_waits.h"
 #include "common/system/gui_call.h"
+#include "common/time/clock.h"
 #include "support/test_clock.h"
 #include "support/test_folder.h"
 #include "support/ui/dialog_driver.h"
@@ -214,6 +216,18 @@ TEST(WindowPrompts, WindowsArePaintedAndNothingElseRunsUntilLongWorkIsDoneOrCanc
     EXPECT_FALSE(prompts.showedProgress); // the screen has followed
     EXPECT_EQ(window.windowTitle(), "");
     EXPECT_TRUE(QTest::qWaitFor([&] { return window.windowTitle() == "call"; }));
+}
+
+TEST(WindowPrompts, AQuestionDuringAWaitIsNotCoveredByItsProgress)
+{
+    DialogDriver user;
+    user.OnDialog([](QWidget& box) {
+        SleepMilliseconds(1100);
+        EXPECT_EQ(VisibleBusyDialog(), nullptr);
+        Click(box, IdOk);
+    });
+    const PaintedWaits waits("Get device settings");
+    ShowMessage("The device refuses.");
 }
 
 TEST(WindowPrompts, LongWorkThatAnEventBeginsPaintsWhatWaitedBehindThatEvent)
