@@ -37,7 +37,13 @@ bool PageFeed::Begin(int page, int total)
     m_manyPages = total > FewPages;
     if (page == 1)
         return !m_content.IsCancelled();
-    return (!m_content.MayPause() || GoesOn()) && m_device.newPage();
+    if (!m_content.MayPause())
+        return m_device.newPage();
+    // The page before it is packed only now, which takes long for many curves.
+    bool begun = false;
+    if (GoesOn())
+        DoLongWork("Printing...", BusyFlag::NoCancel, [&](const WorkReport&) { begun = m_device.newPage(); });
+    return begun;
 }
 
 bool PageFeed::GoesOn()
