@@ -11,6 +11,7 @@
 #include "engine/project/saving/save_worker.h"
 #include "engine/settings/messages/messages.h"
 #include "platform/process.h"
+#include "platform/stop_signal.h"
 
 #include <thread>
 
@@ -25,6 +26,8 @@ constexpr auto LongestRest = 5s;
 constexpr std::size_t BusyFromRequests = 10;
 constexpr int PollMilliseconds = 20;
 constexpr double FlushPatienceSeconds = 20;
+/// The system kills a service that has not ended after half a minute.
+constexpr double PatienceOfForcedStop = 5;
 /// Beyond one pass for each request, for the messages that their failures cause.
 constexpr std::size_t ExtraDrainPasses = 20;
 
@@ -105,12 +108,13 @@ void SaveManager::State::Loop(SaveManager& manager, const std::stop_token& stop)
 
 void SaveManager::State::AwaitProgress() const
 {
+    const double patience = platform::IsStopRequested() ? PatienceOfForcedStop : FlushPatienceSeconds;
     std::size_t count = 0;
     double lastChange = 0;
     while (const std::size_t now = pending.CountWrites()) {
         if (std::exchange(count, now) != now)
             lastChange = GetPerformanceSeconds();
-        else if (GetPerformanceSeconds() - lastChange > FlushPatienceSeconds)
+        else if (GetPerformanceSeconds() - lastChange > patience)
             return;
         SleepMilliseconds(PollMilliseconds);
     }

@@ -1,14 +1,17 @@
 #include "engine/project/saving/saving_fixture.h"
 
+#include "common/time/clock.h"
 #include "engine/audit/audit_trail.h"
 #include "engine/project/file/follow_up_files.h"
 #include "engine/project/model/project_locks.h"
+#include "platform/stop_signal.h"
 #include "support/file_size_limit.h"
 
 #include <fcntl.h>
 #include <sys/mman.h>
 #include <unistd.h>
 
+#include <csignal>
 #include <future>
 #include <thread>
 
@@ -147,6 +150,18 @@ TEST_F(SaveFailure, TheRowsThatAreExportedWithEachScanFillNoBuffer)
     EXPECT_EQ(Content("home/Oven.dat"), "1111");
     EXPECT_EQ(Content("home/Oven.csv"), QByteArray("1;2\r\n").repeated(ScansPerRequest));
     EXPECT_THAT(LoggedMessageKinds(), IsEmpty());
+}
+
+TEST_F(SaveFailure, AProgramThatTheSystemEndsWaitsOnlyShortlyForADriveThatIsAway)
+{
+    HomeVanishes();
+    saver.Start();
+    Save("home/Oven.alm", "A\r\n", {}, SaveKind::ProjectAlarms);
+    platform::CatchStopSignals();
+    std::raise(SIGTERM);
+    const double before = GetPerformanceSeconds();
+    saver.FlushAndStop();
+    EXPECT_LT(GetPerformanceSeconds() - before, 10);
 }
 
 TEST_F(SaveFailure, FastScansAreNotLostByOneFailedWrite)
