@@ -491,9 +491,12 @@ TEST_F(RemoteLink, AScreenReachesTheServersProjectAndOperatesIt)
                             {.type = SWItemType::Button, .text = "Halt", .actions = {stop}}},
                            {}});
     SaveProjectFile(*view, {.targetPath = TestPath("sent.pro")});
-    Connected<RemoteClient>().ZClientSendMessage(
-        view->remote.serverConnection, ZSERV_MSG_RELOAD_PROJECT,
-        {.projectGuid = view->settings.serverGuid, .text = ReadTestFile(TestPath("sent.pro"))});
+    const auto send = [&](const QByteArray& file) {
+        return Connected<RemoteClient>().ZClientSendMessage(view->remote.serverConnection, ZSERV_MSG_RELOAD_PROJECT,
+                                                            {.projectGuid = view->settings.serverGuid, .text = file});
+    };
+    EXPECT_FALSE(send("of a later version")) << "the server tells that it cannot read it";
+    EXPECT_TRUE(send(ReadTestFile(TestPath("sent.pro"))));
     ASSERT_TRUE(Soon([&] { return ReadTestFile(view->remote.serverPath).contains("Halt"); }));
 
     // The start value stays here; what the user sets comes back from the server.

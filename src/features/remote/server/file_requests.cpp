@@ -125,6 +125,13 @@ void PostReceivedProject(ZServRequest& request)
         request.client->loadedChannels.erase(request.header.guid);
 }
 
+/// The client waits for no later answer.
+void OnReloadScreens(ZServRequest& request)
+{
+    RequireOfPeer(ReadsAsProject(ReceivedFile(request)));
+    PostReceivedProject<MF_CMD_RELOAD_SCREEN_ITEMS>(request);
+}
+
 void OnListDirectory(ZServRequest& request)
 {
     RequireOfPeer(request.header.replyCapacity > 0);
@@ -300,7 +307,7 @@ void AddFileRequests(RequestTable& table)
     table.Add(ZSERV_MSG_GET_WINDOW_LAYOUTS, {OnGetWindowLayouts});
     table.Add(ZSERV_MSG_UPLOAD_PROJECT, {OnUploadProject, OnGuiThread | CarriesFile});
     table.Add(ZSERV_MSG_REPLACE_PROJECT, {PostReceivedProject<MF_CMD_RELOAD_CONFIGURATION>, CarriesFile});
-    table.Add(ZSERV_MSG_RELOAD_PROJECT, {PostReceivedProject<MF_CMD_RELOAD_SCREEN_ITEMS>, CarriesFile});
+    table.Add(ZSERV_MSG_RELOAD_PROJECT, {OnReloadScreens, OnGuiThread | CarriesFile});
     table.Add(ZSERV_MSG_RELEASE_FILE, {OnReleaseFile, OnGuiThread});
     table.Add(ZSERV_MSG_PUT_FILE, {OnPutFile, OnGuiThread | CarriesFile});
     table.Add(ZSERV_MSG_WINDOW_LAYOUTS, {OnWindowLayouts, OnGuiThread | CompanionOnly});
