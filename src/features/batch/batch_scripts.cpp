@@ -65,6 +65,11 @@ ScriptBatchData& TheScriptBatchData()
     return data;
 }
 
+bool IsBatchScriptRunning()
+{
+    return isScriptAwaited;
+}
+
 bool RunBatchScript(const QString& file, ScriptKind kind, CProject& project, BatchInfo& batch)
 {
     if (!isScriptAwaited)

@@ -14,6 +14,7 @@ struct ScriptBatchData {
     QString remoteText; ///< left by a script for the remote clients
 };
 ScriptBatchData& TheScriptBatchData();
+bool IsBatchScriptRunning();
 
 /// Runs the file to its end; an empty name does nothing. The batch takes over the script's texts, path and fields.
 /// False when the script has asked to abandon what it was run for. During another batch's script it runs

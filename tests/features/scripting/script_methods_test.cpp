@@ -764,6 +764,8 @@ TEST_F(Scripts, BatchesAreRunFiledAndFound)
         "100");
     ASSERT_TRUE(TheBatchManager().StartBatch(0, BatchActor{.silent = true}));
     engine.Run(3);
+    EXPECT_EQ(Value("DateDiff(\"s\", DateSerial(1970, 1, 1), BatchGetStartTime)").toDouble() + RuntimeZoneOffset,
+              project->run.startTime);
     const QString move = "BatchSetUnitProject(2, GetActiveProjectPath, \"Cake\", \"\", 2)";
     EXPECT_EQ(
         Value(

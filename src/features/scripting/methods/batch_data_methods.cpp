@@ -6,6 +6,7 @@
 #include "features/batch/batch_scripts.h"
 #include "features/batch/batch_windows.h"
 #include "features/batch/file/batch_project.h"
+#include "features/batch/session/batch_manager.h"
 #include "features/scripting/methods/script_texts.h"
 #include "features/scripting/script_runner.h"
 
@@ -129,12 +130,22 @@ bool BatchSetInfoOptions(int line, int used, int mustBeFilled)
     return true;
 }
 
-/// Of the project's batch file, else of the batch for which the script runs.
+/// The batch for which the script runs, else the one that its project is recording.
+BatchInfo BatchOf(const CProject& project)
+{
+    if (IsBatchScriptRunning() && CurrentScript().context.awaited)
+        return Data();
+    const auto session = TheBatchManager().Snapshot();
+    const BatchInfo* recording =
+        session->Batch(project.batch.linked ? session->GetRecordingBatchOfUnit(project.batch.unitIndex) : NoBatch);
+    return recording ? *recording : BatchInfo();
+}
+
 template <TimeValue BatchFileInfo::*Stored, TimeValue BatchInfo::*Running>
 OleDate GetTime(CProject& project)
 {
     const std::optional<BatchFileInfo> record = IsBatchProject(&project) ? BatchRecordOf(project) : std::nullopt;
-    return OleDate::Of(record ? (*record).*Stored : Data().*Running);
+    return OleDate::Of(record ? (*record).*Stored : BatchOf(project).*Running);
 }
 
 bool SetAFBatchDirectory(CProject& project, const QString& folder)
