@@ -5,9 +5,12 @@
 #include "app/core/documents.h"
 #include "app/core/main_window.h"
 #include "app/service/service_status.h"
+#include "common/files/paths.h"
 #include "common/strings/identifiers.h"
+#include "common/system/program_folders.h"
 #include "drivers/kit/management/device_editing.h"
 #include "engine/acquisition/manager/manager_commands.h"
+#include "engine/acquisition/messages/message_log.h"
 #include "engine/audit/audit_reader.h"
 #include "engine/devices/connection/device_suspension.h"
 #include "engine/devices/table/device_table.h"
@@ -1019,5 +1022,16 @@ TEST_F(RemoteLink, TheServiceFollowsTheSettingsOfItsCompanion)
         control.BeginConnect(TcpPeer::Address, controlPort);
         return control.WaitConnected(std::chrono::seconds(1)) == platform::ConnectProgress::Connected;
     }));
+
+    const auto reportsFaultOf = [](const QByteArray& script) {
+        WriteTestFile(JoinPath(GetProgramFolders().scripts, script + ".vbs"), "If");
+        Connected<RemoteClient>().ZClientSendMessage(LocalServiceConnection, ZSERV_MSG_RUN_SCRIPT,
+                                                     {.text = script + ".vbs"});
+        return Soon([&] { return ReadTestFile(GetProgramPath(ProgramPath::DeviceMessages)).contains(script); });
+    };
+    ASSERT_TRUE(reportsFaultOf("first"));
+    TheMessageLog().DeleteAll();
+    ASSERT_TRUE(reportsFaultOf("second"));
+    EXPECT_FALSE(ReadTestFile(GetProgramPath(ProgramPath::DeviceMessages)).contains("first"));
     EXPECT_EQ(service->Terminate(), 0);
 }
