@@ -9,6 +9,7 @@
 #include "engine/project/change/take_over.h"
 #include "engine/project/file/project_file.h"
 #include "engine/project/groups/channel_removal.h"
+#include "engine/project/model/open_projects.h"
 #include "engine/project/saving/save_manager.h"
 #include "features/project_editor/config_session.h"
 #include "features/remote/client/view_updates.h"
@@ -34,10 +35,11 @@ struct LoadedClient {
     }
 
     template <class Code>
-    void Ask(Code code, const QByteArray& payload)
+    QByteArray Ask(Code code, const QByteArray& payload)
     {
         ZServRequest request{server, client, {.guid = guid, .replyCapacity = 1 << 20}, payload};
         TheRequestTable().Find(static_cast<std::uint32_t>(code))->handle(request);
+        return request.reply;
     }
 
     void Send(int channel, const QByteArray& setting)
@@ -252,4 +254,19 @@ TEST(RemoteAlarmWork, RequestsThatNameAUserNeedHisRightOnTheServer)
         WriteTestUsers({MakeTestUser("Ann", "7", "", {right})});
         EXPECT_NO_THROW(client.Ask(code, payload)) << payload.toStdString();
     }
+}
+
+TEST(RemoteAlarmWork, TheListOfProjectsOffersWhatTheServerWouldLetTheUserDo)
+{
+    AlarmRig rig;
+    LoadedClient client(rig);
+    AddProjectDocument(rig.project);
+    WriteTestUsers(
+        {MakeTestUser("Ann", "7", "", {Right::LogEvent}), MakeTestUser("Bob", "8", "", {Right::RemoteStartStop})});
+    const auto mayStop = [&](const QByteArray& user) {
+        return client.Ask(ZSERV_CMD_GET_DA_PROJECTS, user + '\n').split('\n').value(4).split(',').value(5);
+    };
+    EXPECT_EQ(mayStop("Ann"), "0");
+    EXPECT_EQ(mayStop("Bob"), "1");
+    EXPECT_EQ(mayStop(""), "1") << "a client without users";
 }

@@ -104,7 +104,7 @@ void OnIsProjectLoaded(ZServRequest& request)
 QString StatusLines(const CProject& project, const QString& user)
 {
     const QStringList columns = FormatProjectStatus(project);
-    const auto holds = [&](Right right) { return CheckUserRight(right, &project, user); };
+    const auto holds = [&](Right right) { return CheckClientUserRight(right, &project, user); };
     const bool mayControl = holds(Right::RemoteStartStop) && !project.batch.linked;
     return Format("%s\n%s\n%d,%d,0,%d,%d,%d,%d,%d,%d,%d,%d\n", project.files.path.Get(),
                   FormatGuid(project.settings.guid), static_cast<int>(columns.size()), project.run.state.Raw(),
