@@ -1,14 +1,16 @@
-// For how long the windows do not answer while the program exports or prints a trend of 10 million samples, shows one
-// of 100,000 events, waits for a device, paints the largest pictures that a browser can ask for, loads, prints and
-// exports a log of 100,000 alarms, prints recorded rows and the configuration of many channels, opens, configures,
-// edits, saves, starts, changes and stops projects of many channels, of which 13 windows show most, or opens other long
-// logs and a recording of half a gigabyte, copies that and deletes a part of it. An event that is always waiting, as a
-// window waits to be painted, tells; the work of the windows' thread in that time tells what a busy computer adds.
+// For how long the windows do not answer while the program exports or prints a trend of 10 million samples, exports
+// these as text, shows a trend of 100,000 events, waits for a device, paints the largest pictures that a browser can
+// ask for, loads, prints and exports a log of 100,000 alarms, prints recorded rows and the configuration of many
+// channels, opens, configures, edits, saves, starts, changes and stops projects of many channels, of which 13 windows
+// show most, or opens other long logs and a recording of half a gigabyte, copies that and deletes a part of it. An
+// event that is always waiting, as a window waits to be painted, tells; the work of the windows' thread in that time
+// tells what a busy computer adds.
 
 #include "answers/channel_edits.h"
 #include "answers/logs.h"
 #include "answers/measure.h"
 #include "answers/printouts.h"
+#include "common/connector.h"
 #include "common/files/crc_trailer.h"
 #include "common/prompts.h"
 #include "common/time/clock.h"
@@ -35,6 +37,7 @@
 #include "platform/io/tcp_socket.h"
 #include "toolkit/controls/control_id.h"
 #include "toolkit/controls/x_button.h"
+#include "toolkit/dialogs/window_prompts.h"
 #include "toolkit/frames/mdi_frame.h"
 #include "toolkit/lists/list_export.h"
 #include "toolkit/lists/x_list_view.h"
@@ -54,6 +57,17 @@ constexpr int Alarms = 100'000;
 constexpr int Pages = 20;
 constexpr int ChannelCounts[] = {1000, 10'000, 30'000};
 constexpr int ChannelsPerFormula = 10;
+
+/// Answers the question for a file.
+class FileChooser : public WindowPrompts {
+public:
+    explicit FileChooser(QString file) : m_file(std::move(file)) {}
+    QStringList ChooseFiles(const FilePrompt&) override { return {m_file}; }
+
+private:
+    QString m_file;
+    Connection<Prompts> m_connection{*this};
+};
 
 void WriteAlarms(CProject& project)
 {
@@ -320,7 +334,10 @@ int main(int argc, char** argv)
     });
     if (!view)
         return EXIT_FAILURE;
-    Measure("an export of that log", [&] { FormatListCsv(view->List(), {}, {}, '.'); });
+    {
+        const FileChooser user(program.folder.filePath("alarms.csv"));
+        Measure("an export of that log", [&] { ExportListCtrlCsv(*view); });
+    }
     bool printed = false;
     Measure("a printout of that log", [&] {
         QPdfWriter pdf(program.folder.filePath("alarms.pdf"));

@@ -3,6 +3,7 @@
 #include "answers/measure.h"
 #include "engine/project/lifecycle/project_lifecycle.h"
 #include "features/export/paint/export_listing.h"
+#include "features/export/text_export.h"
 #include "features/print_jobs/paint/recorded_contents.h"
 #include "features/project_editor/config_session.h"
 #include "features/project_editor/grid_cells.h"
@@ -46,6 +47,15 @@ void MeasurePrintouts(CProject& recorded, const QString& manyChannels)
         ExportRows rows(recorded, job);
         rows.ShowProgress();
         return std::make_unique<ExportListing>(recorded, job.settings, rows);
+    });
+
+    const QTemporaryDir folder;
+    Measure("an export of 10 million samples", [&] {
+        ExportJob job{.range = {Start, Start + Scans * Interval}};
+        for (const Channel& channel : recorded.channels)
+            job.channels.push_back(channel.number);
+        if (!WriteExportFile(recorded, job, folder.filePath("export.txt")))
+            std::puts("It was not exported.");
     });
 
     const std::shared_ptr<CProject> project = OpenProjectDocument(manyChannels);
