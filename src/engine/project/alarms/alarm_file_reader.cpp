@@ -320,7 +320,9 @@ bool HistoryReader::MergeGoingLine(const AlarmHistoryListInfo& going)
 bool HistoryReader::TouchesRange(const AlarmHistoryListInfo& alarm) const
 {
     const auto inRange = [this](TimeValue time) { return time >= m_from && (m_to == 0 || time <= m_to); };
-    return inRange(alarm.startTime) || (alarm.endTime == 0 ? alarm.startTime < m_from : inRange(alarm.endTime));
+    if (alarm.startTime < m_from)
+        return alarm.endTime == 0 || alarm.endTime >= m_from;
+    return inRange(alarm.startTime) || (alarm.endTime != 0 && inRange(alarm.endTime));
 }
 
 void HistoryReader::Add(AlarmHistoryListInfo alarm)
