@@ -66,6 +66,9 @@ constexpr char ReferencesFixed[] =
     "This change would make the reference measurements unreadable!\n"
     "Delete them before you change the stored channels, or make a copy of the project without data instead.";
 
+constexpr char ReferenceAway[] = "The file of the reference measurement that you have chosen is not there now.\n"
+                                 "Until it is, values are recorded without an offset.";
+
 constexpr char ReplaceProject[] = "%s\nThere is a project of this name already. Replace it and all its data?";
 
 constexpr double ServerWaitSeconds = 120;
@@ -223,6 +226,7 @@ bool TakeOverWorkingCopy(ConfigSession& session)
     PaintWindows();
     CProject& document = *session.document;
     CProject& edited = *session.editProject;
+    const int oldReference = document.settings.zeroMeasurement.selected;
     document.edit.changeMarks = edited.edit.changeMarks;
     document.edit.pendingChangeLines = edited.edit.pendingChangeLines;
     const auto takeMath = [&] { return session.mathModified ? TakeMath::Yes : TakeMath::No; };
@@ -236,6 +240,10 @@ bool TakeOverWorkingCopy(ConfigSession& session)
     // A second attempt after a failed write must not log them again.
     edited.edit.changeMarks = document.edit.changeMarks = {};
     edited.edit.pendingChangeLines.clear();
+    const int reference = document.settings.zeroMeasurement.selected;
+    if (reference >= 0 && reference != oldReference && !IsOnServer(document) &&
+        !FileExists(GetDerivedFileName(document)))
+        ShowMessage(ReferenceAway);
     return true;
 }
 

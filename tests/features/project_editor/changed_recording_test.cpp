@@ -800,6 +800,9 @@ TEST_F(ChangedRecording, AReferenceThatIsSwitchedOffDuringAnOutageNoLongerCounts
     ASSERT_TRUE(EditSettings([](ProjectSettings& settings) { settings.zeroMeasurement.selected = -1; }));
     Scan(1);
     EXPECT_EQ(Live(1), 1);
+
+    ASSERT_TRUE(EditSettings([](ProjectSettings& settings) { settings.zeroMeasurement.selected = 0; }));
+    EXPECT_THAT(user.shown.join(' ').toStdString(), HasSubstr("recorded without an offset"));
 }
 
 TEST_F(ChangedRecording, TotalizersGoOnWhenAFormulaIsChangedDuringAnOutage)
