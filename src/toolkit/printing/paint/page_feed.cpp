@@ -12,13 +12,15 @@
 namespace {
 
 constexpr int FewPages = 10;
+constexpr double LongPageSeconds = 0.05;
 constexpr double SecondsWithoutWindow = 0.5;
 constexpr double SecondsBetweenPauses = 0.02;
 
 } // namespace
 
 PageFeed::PageFeed(QPagedPaintDevice& device, PageContent& content, const PrintScope& scope)
-    : m_device(device), m_content(content), m_scope(scope), m_start(GetPerformanceSeconds()), m_lastPause(m_start)
+    : m_device(device), m_content(content), m_scope(scope), m_start(GetPerformanceSeconds()), m_lastPause(m_start),
+      m_pageStart(m_start)
 {
     if (content.MayPause())
         content.SetPause([this] {
@@ -37,8 +39,10 @@ bool PageFeed::Begin(int page, int total)
     m_manyPages = total > FewPages;
     if (page == 1)
         return !m_content.IsCancelled();
-    if (!m_content.MayPause())
-        return m_device.newPage();
+    const double now = GetPerformanceSeconds();
+    const bool wasLong = now - std::exchange(m_pageStart, now) > LongPageSeconds;
+    if (!m_content.MayPause() || !wasLong)
+        return (!m_content.MayPause() || GoesOn()) && m_device.newPage();
     // The page before it is packed only now, which takes long for many curves.
     bool begun = false;
     if (GoesOn())

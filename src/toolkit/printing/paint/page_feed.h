@@ -31,4 +31,5 @@ private:
     bool m_manyPages = false;
     const double m_start;
     double m_lastPause;
+    double m_pageStart;
 };
