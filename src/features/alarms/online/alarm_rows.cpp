@@ -37,10 +37,8 @@ public:
             return;
         if (m_merges) {
             const auto [place, isNew] = m_places.try_emplace(LevelOf(row), rows.size());
-            if (!isNew) {
-                rows[place->second] = std::move(row);
-                return;
-            }
+            if (!isNew)
+                return Merge(rows[place->second], std::move(row));
         }
         rows.push_back(std::move(row));
     }
@@ -60,6 +58,15 @@ private:
     static Level LevelOf(const AlarmListInfo& row)
     {
         return {row.channelNumber, row.level, row.projectGuid, row.connection};
+    }
+
+    /// The latest alarm stands for all of its level. Those of a filled gap are listed behind one that still goes on.
+    static void Merge(AlarmListInfo& listed, AlarmListInfo row)
+    {
+        if (!listed.active || row.active)
+            listed = std::move(row);
+        else if (row.ackState == AckState::Unacknowledged)
+            listed.ackState = row.ackState; // or it could not be acknowledged here
     }
 
     bool m_merges;

@@ -120,6 +120,24 @@ TEST_F(OnlineAlarmRows, ARowAcknowledgesAllItsOccurrencesOnceAndSettledOnesCanBe
     EXPECT_THAT(States(ALARM_DISPLAY_INDIVIDUAL), ElementsAre("1 Active+Ack", "2 Inactive"));
 }
 
+TEST_F(OnlineAlarmRows, AnAlarmThatGoesOnIsNotHiddenByAnOlderOneOfAFilledGap)
+{
+    const auto acknowledge = [] {
+        const std::vector<AlarmListInfo> first = {Rows(ALARM_DISPLAY_ACTIVE).front()};
+        AcknowledgeAlarmRows(first, ALARM_DISPLAY_ACTIVE, {});
+        UpdateAlarmMessageList();
+    };
+    acknowledge();
+    const TimeValue active = Rows(ALARM_DISPLAY_ACTIVE).front().raiseTime;
+    AddGapFilledCurrentAlarm(*rig.project, {1, 0, active - 2, active - 1, 10, 15});
+    UpdateAlarmMessageList();
+    EXPECT_THAT(States(ALARM_DISPLAY_ACTIVE), ElementsAre("1 Active", "2 Inactive"));
+    EXPECT_EQ(Rows(ALARM_DISPLAY_ACTIVE).front().raiseTime, active);
+
+    acknowledge();
+    EXPECT_THAT(States(ALARM_DISPLAY_ACTIVE), ElementsAre("1 Active+Ack", "2 Inactive"));
+}
+
 TEST_F(OnlineAlarmRows, AnIndividualRowAcknowledgesItselfAloneAndNotInAClosedProject)
 {
     const std::vector<AlarmListInfo> rows = Rows(ALARM_DISPLAY_INDIVIDUAL);
