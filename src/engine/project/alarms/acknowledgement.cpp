@@ -35,12 +35,14 @@ std::optional<AcknowledgedLevel> MarkAcknowledged(CProject& project, AlarmChanne
         return std::nullopt;
 
     AlarmLevelState& state = channel->run.levels[alarm->level];
-    if (state.alarmId == alarmId)
+    const bool isLatest = state.alarmId == alarmId;
+    if (isLatest)
         state.ackState = AckState::Acknowledged;
     state.raiseCount = 0;
+    // The start of one that began in a gap has been corrected since, but its row has the former one.
     AddSqlAlarmRecord(project, *channel, alarm->level,
-                      {alarm->cameTime, alarm->wentTime, alarm->limit, alarm->extremeValue, GetLocalTimeSeconds(),
-                       options.userName ? *options.userName : GetCurrentUserName(),
+                      {isLatest ? state.raiseTime : alarm->cameTime, alarm->wentTime, alarm->limit, alarm->extremeValue,
+                       GetLocalTimeSeconds(), options.userName ? *options.userName : GetCurrentUserName(),
                        options.userId ? *options.userId : GetUserId(), options.comment});
     if (channel->settings.levels[alarm->level].flags.Has(ALARM_FLAG_LOG)) {
         lines.Add(*channel, alarm->level,

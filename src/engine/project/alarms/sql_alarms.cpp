@@ -25,10 +25,12 @@ QString WithUnit(float value, const Channel& channel)
     return value == ValueNotSet ? QString() : Format("%g%s", value, channel.settings.unit);
 }
 
-/// Part of a row's key, which must outlive a change of the language and of all date settings.
+/// Part of a row's key, which must outlive a change of the language and of all date settings. An alarm of the history
+/// has its start in tenths of a second, as it was logged.
 QString KeyTime(TimeValue time)
 {
-    return ExpandTimePlaceholders(time, "$D.$M.$Y $H:$I:$S");
+    constexpr double LoggedStepsPerSecond = 10;
+    return ExpandTimePlaceholders(std::round(time * LoggedStepsPerSecond) / LoggedStepsPerSecond, "$D.$M.$Y $H:$I:$S");
 }
 
 SQLAlarmInfo NewRecord(const CProject& project, const Channel& channel, int loggedNumber, int level,

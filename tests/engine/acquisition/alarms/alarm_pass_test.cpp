@@ -423,6 +423,24 @@ TEST(AlarmAcknowledgement, ReachesItsRowInTheDatabaseWhereverItComesFromAndHowev
     EXPECT_EQ(records[0].userName, "Ann");
 }
 
+TEST(AlarmAcknowledgement, ReachesItsRowInTheDatabaseAlsoWithARoundedOrCorrectedStart)
+{
+    AlarmRig rig;
+    rig.Arm(1, 0, ALARM_TYPE_H, "1");
+    rig.project->settings.sqlConnection = 0;
+    Channel& channel = rig.project->channels[0];
+    channel.settings.sqlColumnName = "T1";
+    rig.Scan(0.98, {1});
+    const QString key = TakeSqlAlarmRecords(*rig.project).at(0).key;
+    const TimeValue logged = QByteArray(rig.Bodies().at(0)).split('\t').at(3).split(',').at(0).toDouble();
+    AddSqlAlarmRecord(*rig.project, channel, 0, {.startTime = logged, .ackTime = logged + 9});
+    EXPECT_EQ(TakeSqlAlarmRecords(*rig.project).at(0).key, key);
+
+    rig.Current().at(0).cameTime = Start - 30; // in a gap that was filled since
+    UpdateAlarmState(*rig.project, rig.State().alarmId);
+    EXPECT_EQ(TakeSqlAlarmRecords(*rig.project).at(0).key, key);
+}
+
 TEST(AlarmAcknowledgement, ReachesAnAlarmFromFilledGapData)
 {
     AlarmRig rig;
