@@ -4,22 +4,9 @@
 #include "engine/project/model/project_locks.h"
 #include "features/consumption/costs.h"
 #include "features/consumption/data_points.h"
+#include "features/consumption/definitions.h"
 
 namespace {
-
-void Renumber(SignedChannels& channels, const std::function<int(int number)>& renumber)
-{
-    SignedChannels kept{.positions = {}};
-    for (std::size_t place = 0; place < channels.positions.size(); ++place) {
-        const int number = renumber(channels.positions[place] + 1);
-        if (number == 0)
-            continue;
-        kept.positions.push_back(number - 1);
-        if (place < channels.signs.size())
-            kept.signs.push_back(channels.signs[place]);
-    }
-    channels = std::move(kept);
-}
 
 /// The record at the same place or, where the list has changed since it was copied, the one of that name.
 template <class Record>
@@ -94,11 +81,9 @@ void ConsumptionService::InvalidateRADataPoints(CProject& project, TimeValue fro
 void ConsumptionService::RenumberAnalysisChannels(CProject& project, const std::function<int(int number)>& renumber)
 {
     for (ResourceAnalysisInfo& analysis : project.settings.analyses)
-        Renumber(analysis.channels, renumber);
-    for (RAReportInfo& report : project.settings.reports) {
-        for (RAReportItemInfo& item : report.items)
-            Renumber(item.channels, renumber);
-    }
+        RenumberChannels(analysis.channels, renumber);
+    for (RAReportInfo& report : project.settings.reports)
+        RenumberChannels(report.items, renumber);
 }
 
 std::vector<DueReport> ConsumptionService::TakeDueReports(CProject& project, TimeValue now)

@@ -5,6 +5,26 @@
 #include "engine/project/model/project_locks.h"
 #include "features/consumption/data_points.h"
 
+void RenumberChannels(SignedChannels& channels, const std::function<int(int number)>& renumber)
+{
+    SignedChannels kept{.positions = {}};
+    for (std::size_t place = 0; place < channels.positions.size(); ++place) {
+        const int number = renumber(channels.positions[place] + 1);
+        if (number == 0)
+            continue;
+        kept.positions.push_back(number - 1);
+        if (place < channels.signs.size())
+            kept.signs.push_back(channels.signs[place]);
+    }
+    channels = std::move(kept);
+}
+
+void RenumberChannels(std::vector<RAReportItemInfo>& items, const std::function<int(int number)>& renumber)
+{
+    for (RAReportItemInfo& item : items)
+        RenumberChannels(item.channels, renumber);
+}
+
 void StoreAnalysis(CProject& project, std::optional<int> index, ResourceAnalysisInfo analysis)
 {
     {

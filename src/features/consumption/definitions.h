@@ -2,12 +2,17 @@
 
 #include "engine/project/model/settings/consumption_settings.h"
 
+#include <functional>
 #include <optional>
 
 class CProject;
 
 // Changing a project's analyses and reports, for the list windows and for remote clients. None of these saves the
 // project. GUI thread.
+
+/// Removed channels go. `renumber` gives a channel's new number, or 0.
+void RenumberChannels(SignedChannels& channels, const std::function<int(int number)>& renumber);
+void RenumberChannels(std::vector<RAReportItemInfo>& items, const std::function<int(int number)>& renumber);
 
 /// Replaces the entry at `index`, or without one appends. The analysis starts without bars.
 void StoreAnalysis(CProject& project, std::optional<int> index, ResourceAnalysisInfo analysis);

@@ -2,6 +2,7 @@
 
 #include "common/numbers/number_text.h"
 #include "common/time/clock.h"
+#include "features/consumption/definitions.h"
 #include "features/consumption/periods.h"
 #include "features/consumption/texts.h"
 #include "workbench/dialogs/channel_selection_dialog.h"
@@ -40,9 +41,14 @@ bool EditRADisplaySettings(RADisplaySettings& display)
     return DialogRAViewConfig(display).DoModal() == IdOk;
 }
 
+std::optional<ChannelRenumbering> EditedChannels::TakeRenumbering()
+{
+    return FollowChannels(std::exchange(m_ids, ChannelIds(m_project)), m_project);
+}
+
 DialogResourceAnalysisSettings::DialogResourceAnalysisSettings(CProject& project, ResourceAnalysisInfo preset)
     : XDialog("Analysis settings", nullptr, DialogButtons::OkCancelHelp), analysis(std::move(preset)),
-      m_interval(FormatTrimmedDouble(analysis.interval, IntervalDecimals))
+      m_edited(project), m_interval(FormatTrimmedDouble(analysis.interval, IntervalDecimals))
 {
     SetHelpContext(text::ResourceAnalyzerTopic.id);
     SetInitialSize(DialogWidth);
@@ -55,13 +61,22 @@ DialogResourceAnalysisSettings::DialogResourceAnalysisSettings(CProject& project
         .Choice(IdUnit, {}, analysis.unit, {"Month(s)", "Week(s)", "Day(s)", "Hour(s)", "Minute(s)", "Second(s)"});
     AddCounterThreshold(form, analysis.ignoreCounters);
     Form buttons = form.Row();
-    buttons.Button(IdChannels, "Define channels...",
-                   [this, &project] { SelectSignedChannels(project, analysis.channels); });
+    buttons.Button(IdChannels, "Define channels...", [this, &project] {
+        FollowChannels();
+        SelectSignedChannels(project, analysis.channels);
+    });
     buttons.Button(IdDisplay, "Display settings...", [this] { EditRADisplaySettings(analysis.display); });
+}
+
+void DialogResourceAnalysisSettings::FollowChannels()
+{
+    if (const auto renumber = m_edited.TakeRenumbering())
+        RenumberChannels(analysis.channels, *renumber);
 }
 
 bool DialogResourceAnalysisSettings::OnValidate()
 {
+    FollowChannels();
     analysis.interval = ParseFloatValue(m_interval);
     if (!(analysis.interval >= 1))
         return Refuse(m_intervalEdit, text::InvalidSettings);

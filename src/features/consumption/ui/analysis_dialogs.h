@@ -1,5 +1,6 @@
 #pragma once
 
+#include "engine/project/model/channels/channel_renumbering.h"
 #include "engine/project/model/settings/consumption_settings.h"
 #include "toolkit/dialogs/x_dialog.h"
 
@@ -26,6 +27,19 @@ public:
 
 bool EditRADisplaySettings(RADisplaySettings& display);
 
+/// Others may insert or remove channels while a definition that names some is being edited.
+class EditedChannels {
+public:
+    explicit EditedChannels(const CProject& project) : m_project(project), m_ids(ChannelIds(project)) {}
+
+    /// Where they have gone since the last call; nothing while all are in their places.
+    std::optional<ChannelRenumbering> TakeRenumbering();
+
+private:
+    const CProject& m_project;
+    std::vector<int> m_ids;
+};
+
 /// What an analysis measures.
 class DialogResourceAnalysisSettings : public XDialog {
 public:
@@ -47,6 +61,9 @@ protected:
     bool OnValidate() override;
 
 private:
+    void FollowChannels();
+
+    EditedChannels m_edited;
     QString m_interval;
     Field<XEdit> m_intervalEdit;
 };

@@ -113,7 +113,7 @@ std::optional<int> RAReportManagerView::FindAgain(int row, const QString& name) 
 void RAReportManagerView::Run(int row)
 {
     CProject& project = *m_project;
-    RAReportInfo report = CopyReport(project, row);
+    const QString name = Names()[row];
     UpdateDataFileInfo(project);
     if (!project.HasRecordedData())
         return ServiceMessage(text::NoDataAvailable);
@@ -121,13 +121,18 @@ void RAReportManagerView::Run(int row)
     const TimeValue monthStart = ComputeRAPeriod({.range = RARange::Month}, recorded.last).range.first;
     const auto range =
         SelectTimeRange(project, {std::max(monthStart, recorded.first), recorded.last}, {.wholeRecording = true});
-    const auto output = range ? BuildReport(project, report, *range, true) : std::nullopt;
+    // Others may have changed the reports and their channels meanwhile.
+    const std::optional<int> chosen = FindAgain(row, name);
+    if (!range || !chosen)
+        return;
+    RAReportInfo report = CopyReport(project, *chosen);
+    const auto output = BuildReport(project, report, *range, true);
     if (!output || project.document.closing)
         return;
 
     SetPrintRange(project, *range);
     OpenReportWindow(*output);
-    if (const std::optional<int> index = FindAgain(row, report.name)) {
+    if (const std::optional<int> index = FindAgain(*chosen, name)) {
         std::vector<RAReportItemInfo>& items = project.settings.reports[*index].items;
         for (std::size_t item = 0; item < std::min(items.size(), report.items.size()); ++item)
             items[item].enteredValue = report.items[item].enteredValue;

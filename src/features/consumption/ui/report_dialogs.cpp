@@ -7,6 +7,7 @@
 #include "drivers/file_import/ui/texts.h"
 #include "engine/settings/files/file_selection.h"
 #include "features/consumption/costs.h"
+#include "features/consumption/definitions.h"
 #include "features/consumption/texts.h"
 #include "features/consumption/ui/analysis_dialogs.h"
 #include "features/export/texts.h"
@@ -29,7 +30,8 @@ public:
         CostTypeColumn
     };
 
-    RARListCtrl(CProject& project, std::vector<RAReportItemInfo>& items) : m_project(project), m_items(items)
+    RARListCtrl(CProject& project, std::vector<RAReportItemInfo>& items)
+        : m_project(project), m_items(items), m_edited(project)
     {
         gridLines = keyboardNavigation = true;
         AddColumn("#", 50, Qt::AlignHCenter);
@@ -68,6 +70,7 @@ public:
     void GetListData()
     {
         CommitEdit();
+        FollowChannels();
         for (int row = 0; row < GetItemCount(); ++row) {
             RAReportItemInfo& item = m_items[row];
             item.text = GetCellText(row, TextColumn);
@@ -82,6 +85,7 @@ public:
 protected:
     bool OnCellButton(int row, int column, QString& text) override
     {
+        FollowChannels();
         if (column != ChannelsColumn || !SelectSignedChannels(m_project, m_items[row].channels))
             return false;
         text = ChannelsText(m_items[row]);
@@ -91,8 +95,15 @@ protected:
 private:
     static QString ChannelsText(const RAReportItemInfo& item) { return JoinIntList(item.channels.positions, 1); }
 
+    void FollowChannels()
+    {
+        if (const auto renumber = m_edited.TakeRenumbering())
+            RenumberChannels(m_items, *renumber);
+    }
+
     CProject& m_project;
     std::vector<RAReportItemInfo>& m_items;
+    EditedChannels m_edited;
     QStringList m_costTypes;
 };
 

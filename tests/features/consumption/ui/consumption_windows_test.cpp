@@ -167,6 +167,24 @@ TEST_F(ConsumptionWindows, ACopiedAnalysisHasNoBarsAndOnlyASoundInterval)
     EXPECT_FALSE(Control(view, DefinitionListView::IdAdd).isEnabled());
 }
 
+TEST_F(ConsumptionWindows, AnEditedDefinitionKeepsItsChannelsWhenOthersInsertSome)
+{
+    project->settings.analyses[0].channels = {.positions = {1}};
+    project->settings.reports = {{.name = "Week", .items = {{.channels = {.positions = {1}}}}}};
+    const auto insertWhileOpen = [this] {
+        user.OnDialog([this](QWidget& dialog) {
+            project->channels.Insert(0, {.settings = {.uniqueId = 1000 + project->channels.Count()}});
+            Click(dialog, IdOk);
+        });
+    };
+    insertWhileOpen();
+    Click(Show<RAManagerView>(), DefinitionListView::IdConfigure);
+    EXPECT_EQ(project->settings.analyses[0].channels.positions, std::vector{2});
+    insertWhileOpen();
+    Click(Show<RAReportManagerView>(), DefinitionListView::IdConfigure);
+    EXPECT_EQ(project->settings.reports[0].items[0].channels.positions, std::vector{2});
+}
+
 TEST_F(ConsumptionWindows, CostsAndReportsAreEditedAndAFailedWriteIsTold)
 {
     auto& view = Show<RAReportManagerView>();
