@@ -217,6 +217,24 @@ TEST_P(Damage, ValidationMakesTheRestReadableAgain)
     EXPECT_FALSE(CheckDataFiles(*project));
 }
 
+TEST_F(DamagedFile, ValidationLeavesTheFilesOfARecordingServiceAlone)
+{
+    Prepare();
+    Record(0, 10);
+    const QByteArray damaged = ReadTestFile(dataFile).insert(4 * 26, "abc");
+    WriteTestFile(dataFile, damaged);
+    ScriptedPrompts user;
+    {
+        const platform::File lockOfService(TestPath(".Plant.lock"), platform::OpenMode::OpenOrCreate,
+                                           platform::Share::DenyAll);
+        EXPECT_FALSE(CheckDataFiles(*project));
+        EXPECT_EQ(ReadTestFile(dataFile), damaged);
+        EXPECT_THAT(user.shown.join('|').toStdString(), testing::HasSubstr("already in use"));
+    }
+    EXPECT_TRUE(CheckDataFiles(*project));
+    EXPECT_EQ(ReadScanNumbers(), Numbers(0, 10));
+}
+
 TEST_F(DamagedFile, ValidationCompletesGivesUpOrIsCancelled)
 {
     Prepare();

@@ -4,10 +4,15 @@
 #include "common/connector.h"
 #include "common/files/files.h"
 #include "common/format.h"
+#include "common/log/service_message.h"
+#include "common/texts.h"
 #include "common/time/clock.h"
 #include "common/time/time_text.h"
 #include "engine/hooks/resource_analyses.h"
+#include "engine/project/dataops/project_files.h"
 #include "engine/project/file/file_names.h"
+#include "engine/project/file/recording_lock.h"
+#include "engine/project/lifecycle/texts.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/project_locks.h"
 #include "engine/project/recording/autofiles/auto_file_scan.h"
@@ -182,6 +187,8 @@ void ShowReport(CProject& project, const QStringList& okLines, QStringList lines
 
 DataFileCheck CheckDataFile(CProject& project, const QString& path)
 {
+    // A measurement that starts meanwhile goes on in this file.
+    const DataMaintenance maintenance(project);
     return FileValidation(project, path).Run();
 }
 
@@ -213,6 +220,10 @@ bool CheckDataFiles(CProject& project)
     if (project.IsMeasuring() && !project.settings.autoFile.IsOn())
         return false;
     const ProjectUse use(project);
+    if (!MayEditData(project)) {
+        ServiceMessage(IsRecordedElsewhere(project) ? text::ProjectInUse : text::OperationFailed);
+        return false;
+    }
     QStringList okLines;
     QStringList problemLines;
     bool cancelled = false;
