@@ -114,8 +114,10 @@ TEST(RemoteAlarmWork, WhateverChangesALevelOfTheServerReachesTheViewsOfItsClient
     client.SetLimit(1, "M99");
     EXPECT_EQ(update().valueText, "10") << "the server has refused it";
 
+    rig.project->channels[0].settings.levels[0].hysteresis = 2e-8F; // as of a vacuum
     EXPECT_TRUE(ApiSetChannelAlarmValue(AlarmLevelRef{*rig.project, 1, 0}, 1, static_cast<int>(ALARM_TYPE_L), "5"));
     const AlarmLevelSettings shown = update();
+    EXPECT_EQ(shown.hysteresis, 2e-8F);
     EXPECT_EQ(shown.type, ALARM_TYPE_L);
     EXPECT_EQ(shown.valueText, "5");
 }

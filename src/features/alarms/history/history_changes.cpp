@@ -7,6 +7,7 @@
 #include "common/log/guarded.h"
 #include "common/log/service_message.h"
 #include "common/numbers/number_scanner.h"
+#include "common/numbers/stored_number.h"
 #include "common/prompts.h"
 #include "common/strings/stored_text.h"
 #include "common/system/program_state.h"
@@ -52,8 +53,8 @@ bool SendToServer(const CProject& project, ZServMessage message, const QString& 
 /// What both requests to a server say of the alarm and the user.
 QString FormatRequestFields(const SqlAlarmUpdate& alarm)
 {
-    return Format("%lf\t%lf\t%f\t%f\t%s\t%s\t%s", alarm.startTime, alarm.endTime, alarm.limit, alarm.value,
-                  alarm.userName, alarm.userId, alarm.comment);
+    return Format("%lf\t%lf\t%s\t%s\t%s\t%s\t%s", alarm.startTime, alarm.endTime, StoredNumber(alarm.limit),
+                  StoredNumber(alarm.value), alarm.userName, alarm.userId, alarm.comment);
 }
 
 const Channel* ChannelOf(const CProject& project, LoggedChannels& logged, const AlarmHistoryListInfo& entry)

@@ -1,6 +1,7 @@
 #include "features/remote/wire/remote_records.h"
 
 #include "common/format.h"
+#include "common/numbers/stored_number.h"
 #include "common/strings/stored_text.h"
 #include "engine/project/model/channels/channel.h"
 #include "features/remote/wire/payload_reader.h"
@@ -226,8 +227,8 @@ QString FormatAlarmSettingChange(const Channel& channel, int level)
 {
     const AlarmLevelSettings& settings = channel.settings.levels[level];
     const AlarmDelayInfo& delay = settings.extendedDelay;
-    return Format("%d\t%d\t%d\t%s\t%s\t%f\t%d\n", channel.number, level, settings.enabled, settings.valueText,
-                  settings.delayText, settings.hysteresis, settings.flags.Raw()) +
+    return Format("%d\t%d\t%d\t%s\t%s\t%s\t%d\n", channel.number, level, settings.enabled, settings.valueText,
+                  settings.delayText, StoredNumber(settings.hysteresis), settings.flags.Raw()) +
            Format("%d,%d,%d,%d,%d,%d,%d,%d,0,0\n", delay.useEventControl, delay.eventChannelIndex + 1,
                   delay.delayAction, delay.delaySeconds, delay.eventKind, delay.retriggerOnEvent, delay.invertInput,
                   static_cast<int>(settings.type) + 1);

@@ -94,8 +94,11 @@ TEST_F(HistoryChanges, AnAlarmIsFoundUnderItsFormerNumberOnceItsChannelHasAnothe
     ASSERT_EQ(records.size(), 1U);
     EXPECT_EQ(records[0].key, key);
     EXPECT_EQ(records[0].channelNumber, 2);
-    EXPECT_TRUE(ChangeEntryComment(project, Read()[2], "late"));
+    AlarmHistoryListInfo entry = Read()[2];
+    entry.peakValue = 2e-8F; // as of a vacuum
+    EXPECT_TRUE(ChangeEntryComment(project, entry, "late"));
     EXPECT_EQ(Read()[2].comment, "late");
+    EXPECT_EQ(TakeSqlAlarmRecords(project).at(0).value, 2e-8F);
 }
 
 TEST_F(HistoryChanges, ACommentIsAddedReplacedAndRemovedInPlace)
