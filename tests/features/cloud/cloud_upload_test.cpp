@@ -106,6 +106,18 @@ TEST_F(Cloud, TheMinutesOfAnOutageOrARefusalComeFromTheDataFile)
     EXPECT_LE(Minutes().size(), sent + 2) << "nothing is pending any more";
 }
 
+TEST_F(Cloud, TheFirstMinuteOfAMeasurementHoldsNothingOfTheOneBefore)
+{
+    meter.SetValues({800});
+    Start();
+    Run(100);
+    Stop();
+    meter.SetValues({20});
+    Start();
+    Run(65);
+    EXPECT_EQ(Minutes().last().section(u':', 1), "20");
+}
+
 TEST_F(Cloud, ARangeWithoutAFileAndABadConnectionNumberStarveNobody)
 {
     const auto empty = engine.MakeProject(meter.Index(), "Empty"), astray = engine.MakeProject(meter.Index(), "Astray");

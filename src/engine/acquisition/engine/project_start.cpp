@@ -175,6 +175,9 @@ void ResetRunState(CProject& project)
     run.schedule.cycleTime = 0;
     run.schedule.deviceTimed = IsTimedByDevice(project);
     run.schedule.nextScanTime = GetLocalTimeSeconds();
+    run.cloudActive = run.sqlActive = false;
+    for (Channel& channel : project.channels)
+        channel.run.savedMean = {};
     project.alarms.alarmChannelCount = 0;
     project.saving.inAlternativeFolder = !project.settings.home.path.Get().isEmpty();
     {

@@ -3,6 +3,7 @@
 #include "common/connector.h"
 #include "common/system/thread_rules.h"
 #include "common/time/clock.h"
+#include "engine/project/dataops/data_operations.h"
 #include "engine/project/model/interfaces/measurement_control.h"
 #include "engine/project/model/open_projects.h"
 #include "engine/project/model/project.h"
@@ -30,6 +31,18 @@ std::optional<double> TakeMean(RunningSum& sum)
     const double mean = taken.count > 0 ? taken.sum / taken.count : NAN;
     // A database refuses a row for one value that its column cannot hold.
     return std::abs(mean) <= std::numeric_limits<float>::max() ? std::optional(mean) : std::nullopt;
+}
+
+void ResetLoggingMeans(CProject& project, LoggingService service)
+{
+    AssertGuiThread();
+    const bool cloud = service == LoggingService::Cloud;
+    const std::scoped_lock lock(meansLock);
+    for (Channel& channel : project.channels)
+        (cloud ? channel.run.cloudMean : channel.run.sqlMean) = {};
+    if (project.run.serviceJobs.Take(cloud ? ServiceJob::CloudValuesDue : ServiceJob::SqlRowDue))
+        WidenReupload(project, cloud ? project.remote.cloudReupload : project.remote.sqlReupload,
+                      {project.run.loggedScanTime - LoggingPeriod(service), project.run.loggedScanTime});
 }
 
 void FeedLoggingMeans(CProject& project, TimeValue clock)

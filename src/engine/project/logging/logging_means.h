@@ -30,6 +30,9 @@ constexpr double LoggingPeriod(LoggingService service)
 /// Starts the sum anew.
 std::optional<double> TakeMean(RunningSum& sum);
 
+/// For a service that takes the project up: what is left of an earlier measurement is no part of the next row. The
+/// service gets a row that has not been taken yet from the recorded data. GUI thread.
+void ResetLoggingMeans(CProject& project, LoggingService service);
 /// Adds the channels' current values to the means, and asks the services for a row when one is due. Measurement thread.
 void FeedLoggingMeans(CProject& project, TimeValue clock);
 /// The means since the row before, with the time of the latest scan; nothing while no row is due. GUI thread.

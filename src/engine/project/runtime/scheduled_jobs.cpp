@@ -11,6 +11,7 @@
 #include "engine/hooks/resource_analyses.h"
 #include "engine/hooks/script_host.h"
 #include "engine/project/file/online_recovery.h"
+#include "engine/project/logging/logging_means.h"
 #include "engine/project/model/interfaces/measurement_control.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/state/auto_file_state.h"
@@ -264,21 +265,27 @@ void ContinueSchedules(CProject& project, const ScheduleCopies& before)
 
 void InitCloudUpload(CProject& project)
 {
+    const bool wasActive = project.run.cloudActive;
     project.run.cloudActive =
         MayUseConnection(project, Settings()->cloudConnections, project.settings.cloudConnection) &&
         Connected<CloudUpload>().StartCloudUploadThread();
     if (!project.run.cloudActive)
         return;
+    if (!wasActive)
+        ResetLoggingMeans(project, LoggingService::Cloud);
     project.run.lastCloudTime = GetLocalTimeSeconds();
     project.run.serviceJobs.Set(ServiceJob::StartCloudUpload);
 }
 
 void InitSqlLogging(CProject& project)
 {
+    const bool wasActive = project.run.sqlActive;
     project.run.sqlActive = MayUseConnection(project, Settings()->sqlConnections, project.settings.sqlConnection) &&
                             Connected<SqlLogging>().StartSqlLoggingThread();
     if (!project.run.sqlActive)
         return;
+    if (!wasActive)
+        ResetLoggingMeans(project, LoggingService::Sql);
     project.run.lastSqlTime = GetLocalTimeSeconds();
     project.run.serviceJobs.Set(ServiceJob::StartSqlLogging);
 }

@@ -20,6 +20,7 @@
 #include "engine/project/model/open_projects.h"
 #include "engine/project/queues/command_queue.h"
 #include "engine/project/recording/reading/recorded_data_reader.h"
+#include "engine/project/recording/writing/export_line.h"
 #include "engine/project/runtime/triggers.h"
 #include "engine/project/saving/save_manager.h"
 #include "engine/project/scan/scan_devices.h"
@@ -425,6 +426,12 @@ TEST_F(Acquisition, SavesTheMeansOfEachInterval)
     EXPECT_THAT(TimesOf(blocks), ElementsAre(3, 6));
     EXPECT_THAT(ValuesOf(blocks), ElementsAre(3, 30));
     EXPECT_THAT(ValuesOf(blocks, 2), ElementsAre(6, 60));
+
+    meter.SetValues({20});
+    Start();
+    SaveExportData(*project);
+    TheSaveManager().Drain();
+    EXPECT_TRUE(ReadTestFile(TestPath("Plant.csv")).contains(";20")) << "nothing of the measurement before";
 }
 
 TEST_F(Acquisition, ComparesAScanWithTheOneBeforeAndWithTheLastSavedOne)
