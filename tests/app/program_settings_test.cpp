@@ -10,8 +10,10 @@ namespace {
 TEST(SettingsCommand, SavesAndAppliesWhileAProjectMeasures)
 {
     const RunningProgram program;
+    program.project->settings.sqlConnection = 0;
     DialogDriver user;
     user.OnDialog([](QWidget& sheet) {
+        ChangeSettings([](BaseConfigInfo& settings) { settings.sqlConnections[0] = {true, "DSN=none"}; });
         ASSERT_TRUE(GoToPage(sheet, "DLLs"));
         EXPECT_FALSE(Control(ActivePage(sheet), 4052).isEnabled());
         EXPECT_TRUE(Control(ActivePage(sheet), 3144).isEnabled());
@@ -26,6 +28,7 @@ TEST(SettingsCommand, SavesAndAppliesWhileAProjectMeasures)
     EXPECT_TRUE(ThePortSwitches().noPing);
     EXPECT_TRUE(ReadFileToBuffer(GetProgramPath(ProgramPath::GlobalConfiguration)).contains("LINEWIDTH:\r\n3\r\n"));
     EXPECT_TRUE(program.project->IsMeasuring());
+    EXPECT_TRUE(program.project->run.sqlActive);
 }
 
 TEST(SettingsCommand, AChangeThatOutlivesCancelStaysMarkedForTheServiceUntilItIsSaved)

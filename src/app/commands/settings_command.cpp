@@ -20,6 +20,7 @@
 #include "engine/project/model/open_projects.h"
 #include "engine/project/model/project.h"
 #include "engine/project/runtime/project_jobs.h"
+#include "engine/project/runtime/scheduled_jobs.h"
 #include "engine/settings/program/config_file.h"
 #include "engine/settings/program/settings.h"
 #include "engine/settings/startup/log_folders.h"
@@ -84,6 +85,7 @@ void EditProgramSettings()
     const bool multiProject = TheDeviceManagerSettings().projectMultiMode;
     const auto endPending = qScopeGuard([] { Connected<LoginControl>().SetLoginSettingsPending(false); });
     const SettingsSheetResult result = Connected<ProgramSettingsSheet>().Run();
+    FollowChangedConnections(*before);
     // What the pages committed stays in effect, and so does the mark: the service learns of it with the next saving.
     if (result == SettingsSheetResult::Cancelled)
         return;

@@ -1,6 +1,7 @@
 #include "engine/hooks/data_logging.h"
 #include "engine/project/alarms/sql_alarms.h"
 #include "engine/project/file/online_recovery.h"
+#include "engine/project/runtime/scheduled_jobs.h"
 #include "engine/settings/program/settings.h"
 #include "features/sql_logging/sql_logger.h"
 #include "support/logged_messages.h"
@@ -410,6 +411,23 @@ TEST_F(ThirdDialect, AnOutageInWhichTheClockIsSetBackIsFilledToo)
     Run(logger, 30);
     for (const char* time : {"VALUES ('2024-12-24T13:05:4", "VALUES ('2024-12-24T12:05:2"})
         EXPECT_FALSE(statements.filter(time).isEmpty()) << time;
+}
+
+TEST_F(ThirdDialect, AMeasurementFollowsAConnectionThatIsSwitchedOnOrChanged)
+{
+    ChangeSettings([](BaseConfigInfo& settings) { settings.sqlConnections[2].active = false; });
+    Start();
+    Run(logger, 15);
+    EXPECT_THAT(statements, IsEmpty());
+    for (const char* database : {"DSN=plant", "DSN=other"}) {
+        const auto before = Settings();
+        Use(database);
+        FollowChangedConnections(*before);
+        statements.clear();
+        Run(logger, 30);
+        EXPECT_FALSE(statements.filter("CREATE TABLE").isEmpty()) << database;
+        EXPECT_FALSE(statements.filter("INTO [line_2_oven] (scantime").isEmpty()) << database;
+    }
 }
 
 TEST_F(ThirdDialect, AnAlarmThatDoesNotGetThroughKeepsItsChannelWhenAnotherIsInsertedMeanwhile)

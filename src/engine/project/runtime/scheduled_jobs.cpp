@@ -13,6 +13,7 @@
 #include "engine/project/file/online_recovery.h"
 #include "engine/project/logging/logging_means.h"
 #include "engine/project/model/interfaces/measurement_control.h"
+#include "engine/project/model/open_projects.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/state/auto_file_state.h"
 #include "engine/project/model/state/scan_history.h"
@@ -288,4 +289,28 @@ void InitSqlLogging(CProject& project)
         ResetLoggingMeans(project, LoggingService::Sql);
     project.run.lastSqlTime = GetLocalTimeSeconds();
     project.run.serviceJobs.Set(ServiceJob::StartSqlLogging);
+}
+
+void FollowChangedConnections(const BaseConfigInfo& before)
+{
+    const auto now = Settings();
+    const auto isSameCloud = [](const CloudInfo& a, const CloudInfo& b) {
+        return a.active == b.active && a.url == b.url;
+    };
+    const auto isSameDatabase = [](const SQLInfo& a, const SQLInfo& b) {
+        return a.active == b.active && a.connectionString == b.connectionString;
+    };
+    const bool cloudChanged = !std::ranges::equal(now->cloudConnections, before.cloudConnections, isSameCloud);
+    const bool sqlChanged = !std::ranges::equal(now->sqlConnections, before.sqlConnections, isSameDatabase);
+    if (!cloudChanged && !sqlChanged)
+        return;
+    for (const std::shared_ptr<CProject>& project : ProjectDocuments()) {
+        if (!project->IsMeasuring())
+            continue;
+        const ProjectLock lock(*project);
+        if (cloudChanged)
+            InitCloudUpload(*project);
+        if (sqlChanged)
+            InitSqlLogging(*project);
+    }
 }

@@ -7,6 +7,7 @@
 #include <map>
 
 class CProject;
+struct BaseConfigInfo;
 
 /// For every main tick; works once in a second of the clock. GUI thread.
 void RunScheduledJobs(CProject& project);
@@ -26,3 +27,5 @@ void ContinueSchedules(CProject& project, const ScheduleCopies& before);
 /// test nor a reference run. GUI thread, while the measurement thread is not at the project.
 void InitCloudUpload(CProject& project);
 void InitSqlLogging(CProject& project);
+/// Has the measuring projects use the connections as they are now. GUI thread.
+void FollowChangedConnections(const BaseConfigInfo& before);

@@ -10,6 +10,7 @@
 #include "engine/hooks/settings_part.h"
 #include "engine/project/file/project_file.h"
 #include "engine/project/model/project.h"
+#include "engine/project/runtime/scheduled_jobs.h"
 #include "engine/project/saving/save_manager.h"
 #include "engine/settings/program/config_file.h"
 #include "engine/settings/program/settings.h"
@@ -79,7 +80,9 @@ void TakeClockAndAlarmSettings(PayloadReader reader)
 /// The companion has saved them. What it has tried out or started itself is done here too.
 void ReloadProgramSettings()
 {
+    const auto before = Settings();
     LoadBaseConfig();
+    FollowChangedConnections(*before);
     InitLogFolders();
     const auto settings = Settings();
     if (settings->folders.useAlternativeSaving)
