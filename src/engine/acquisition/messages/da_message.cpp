@@ -86,7 +86,7 @@ KindInfo InfoOfKind(MessageKind kind)
 
 constexpr std::int32_t FileVersion = 2;
 constexpr std::int32_t FirstVersionWithCrc = 2;
-constexpr std::int32_t RecordCountLimit = 10000;
+constexpr std::int32_t MostRecords = 10000; ///< that the settings allow
 constexpr qsizetype RecordSize = 40;
 constexpr qsizetype CheckedSize = 34;
 constexpr qsizetype ReservedAfterTime = 8;
@@ -181,7 +181,7 @@ MessageFile DecodeMessageFile(const QByteArray& contents)
     ByteReader reader(contents);
     const bool hasCrc = reader.Get<std::int32_t>() >= FirstVersionWithCrc;
     const auto count = reader.Get<std::int32_t>();
-    if (count >= RecordCountLimit)
+    if (count > MostRecords)
         return {};
 
     MessageFile file;

@@ -100,6 +100,9 @@ TEST_F(Messages, KeepOnlyTheNewest)
     EXPECT_THAT(Reloaded(SavedFile()), ElementsAre(HasText("2"), HasText(""), HasText("4")));
     log.DeleteAll();
     EXPECT_TRUE(Reloaded(SavedFile()).empty());
+
+    constexpr std::size_t Most = 10000; // that the settings allow
+    EXPECT_EQ(Reloaded(EncodeMessageFile(std::deque<DAMessage>(Most))).size(), Most);
 }
 
 TEST_F(Messages, ThoseOfAServiceSurviveACompanionThatHasMissedSome)
