@@ -12,6 +12,7 @@
 #include "engine/acquisition/manager/manager_commands.h"
 #include "engine/acquisition/messages/message_log.h"
 #include "engine/audit/audit_reader.h"
+#include "engine/devices/config/device_config_file.h"
 #include "engine/devices/connection/device_suspension.h"
 #include "engine/devices/table/device_table.h"
 #include "engine/hooks/remote_client.h"
@@ -878,6 +879,23 @@ TEST_F(RemoteLink, ADeviceThatIsOnlySuspendedInTheServicesMeasurementStaysInTheT
     const std::vector<DecodedBlock> blocks = server->Recorded().blocks;
     EXPECT_EQ(blocks.front().values.front()->status & 0xF, 6);
     EXPECT_EQ(blocks.back().values.front()->status & 0xF, 0);
+}
+
+TEST_F(RemoteLink, ADeviceThatTheCompanionHasRunWithoutAProjectRunsInTheServiceUntilItIsSwitchedOff)
+{
+    StartService();
+    StartDesktop(server->keyFile);
+    ASSERT_TRUE(Soon([] { return Connected<RemoteClient>().IsCompanionConnected(); }));
+    DialogDriver user;
+    user.OnDialog([](QWidget& dialog) { Click(dialog, IdOk); });
+    const int index = AddDevice(DeviceType::TESTDRV);
+    ASSERT_GT(index, 0);
+    for (const bool on : {true, false}) {
+        GetDevice(index).autoRun = {.autoRunMode = AutoRunMode::Always, .runsWithoutProject = on};
+        ASSERT_TRUE(SaveCfgFile());
+        EXPECT_TRUE(Soon([&] { return SyncDeviceStatusFromService(), IsDeviceInUse(index) == on; })) << on;
+    }
+    EXPECT_EQ(service->Terminate(), 0);
 }
 
 TEST_F(RemoteLink, AChannelThatTheCompanionInsertsMovesTheOthersOnceInTheLayouts)

@@ -144,9 +144,11 @@ int AppendDevice(DeviceType type, NewDevice kind)
     return index;
 }
 
-void StartAutoRunIfSwitchedOn(int index, AutoRunMode before)
+/// Beside a service, the device runs there.
+void StartAutoRunIfSwitchedOn(int index, const DeviceCommonSettings& before)
 {
-    if (before == AutoRunMode::Off && GetDevice(index).autoRun.autoRunMode != AutoRunMode::Off)
+    const bool wasOn = before.autoRunMode != AutoRunMode::Off && before.runsWithoutProject;
+    if (!wasOn && GetDevice(index).autoRun.autoRunMode != AutoRunMode::Off && !IsServiceClient())
         InitAutoRunDevices(index);
 }
 
@@ -283,7 +285,7 @@ int AddDevice(DeviceType type)
     if (index != NoDevice) {
         SaveCfgFile();
         InitDeviceIoLists();
-        StartAutoRunIfSwitchedOn(index, AutoRunMode::Off);
+        StartAutoRunIfSwitchedOn(index, {});
     }
     return index;
 }
@@ -294,7 +296,7 @@ bool EditDeviceSettings(int index)
     const std::optional<QStringList> driverNotes = RunSettingsDialog(index, true);
     if (!driverNotes)
         return false;
-    StartAutoRunIfSwitchedOn(index, old.autoRun.autoRunMode);
+    StartAutoRunIfSwitchedOn(index, old.autoRun);
     AuditChanges(GetDevice(index), old, *driverNotes);
     SaveCfgFile();
     InitDeviceIoLists();

@@ -80,9 +80,28 @@ void OnDownloadDeviceFiles(ZServRequest& request)
     }
 }
 
+QSet<QString> DevicesThatRunWithoutProject()
+{
+    QSet<QString> names;
+    for (const DeviceInterfaceData& device : ConfiguredDevices()) {
+        if (device.autoRun.runsWithoutProject)
+            names.insert(device.name);
+    }
+    return names;
+}
+
 void OnDeviceConfigChanged(ZServRequest&)
 {
+    const QSet<QString> before = DevicesThatRunWithoutProject();
     RequireOfPeer(LoadDeviceConfiguration(DeviceScope::NotInUse));
+    const QSet<QString> now = DevicesThatRunWithoutProject();
+    for (int index = 0; index < DeviceCount(); ++index) {
+        const QString& name = GetDevice(index).name;
+        if (now.contains(name) && !before.contains(name))
+            InitAutoRunDevices(index);
+        else if (before.contains(name) && !now.contains(name))
+            ReleaseDevices(index);
+    }
 }
 
 void QueueDeviceCommand(const ZServRequest& request, AAMCommand code)

@@ -1,5 +1,7 @@
 #include "engine_fixture.h"
 
+#include "common/system/program_state.h"
+#include "drivers/kit/management/device_editing.h"
 #include "drivers/kit/output_jobs.h"
 #include "engine/acquisition/engine/device_control.h"
 #include "engine/acquisition/engine/engine_views.h"
@@ -271,6 +273,23 @@ TEST_F(Polling, AnAutoRunDeviceIsPolledWithoutAProjectUntilItIsReleased)
     InitAutoRunDevices();
     engine.Run(1);
     EXPECT_EQ(meter.Count(DEV_CMD_GET_DATA), 1) << "the clock was set back while it was not in use";
+}
+
+TEST_F(Polling, ADeviceThatIsToRunWithoutAProjectDoesSoAtOnceUnlessAServiceMeasures)
+{
+    DeviceInterfaceData& device = meter.Record();
+    meter.On(DEV_CMD_SETTINGS_DIALOG, [&](const DriverCall&) -> DriverAnswer {
+        device.autoRun.runsWithoutProject = !device.autoRun.runsWithoutProject;
+        return DEV_STATUS_CONTINUE;
+    });
+    device.autoRun.autoRunMode = AutoRunMode::Always;
+    for (const bool on : {true, false}) {
+        ASSERT_TRUE(EditDeviceSettings(meter.Index()));
+        EXPECT_EQ(device.inUse, on);
+    }
+    SetProgramMode(ProgramMode::ServiceClient);
+    ASSERT_TRUE(EditDeviceSettings(meter.Index()));
+    EXPECT_FALSE(device.inUse);
 }
 
 TEST_F(Polling, ADeviceThatAProjectScansIsNotReleasedAndHasItsShortestInterval)
