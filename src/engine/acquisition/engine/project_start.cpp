@@ -141,11 +141,8 @@ bool ResolveInputsAndOutputs(CProject& project, bool quiet)
            ResolveInput(external.stopEnabled, external.stopInput, project.run.stopInput, quiet);
 }
 
-bool OpenDevices(CProject& project, StartOptions options)
+bool OpenDevices(CProject& project)
 {
-    if (!project.run.requests.Take(ScanRequest::SkipChannelCheck) &&
-        !CheckDeviceChannels(project, AllDevices, false, options))
-        return false;
     if (!PrepareDevices(project)) {
         EndDeviceMeasurement(project);
         return false;
@@ -322,7 +319,11 @@ StartResult AddProject(CProject& project, bool unattended, StartOptions options)
 
     ResetMathStates(project);
     ResetAlarmStates(project);
-    if (!OpenDevices(project, options))
+    if (!project.run.requests.Take(ScanRequest::SkipChannelCheck) &&
+        !CheckDeviceChannels(project, AllDevices, false, options))
+        return StartResult::Refused;
+    const DeviceClaim claim(project);
+    if (!OpenDevices(project))
         return StartResult::Refused;
     if (RunAllows(project, TestAction::Scripts) &&
         Connected<ScriptHost>().CallScriptEvent(project, ScriptEvent::StartMeasurement))

@@ -323,6 +323,7 @@ void ApplyConfiguration(CProject& project, CProject& configuration, TakeMath tak
 StartResult ChangeRunningProject(CProject& project, CProject& configuration, TakeMath takeMath, ChangeLogMode logMode,
                                  const std::function<std::optional<TakeMath>()>& followProject)
 {
+    const DeviceClaim claim(configuration);
     std::optional<DeviceChange> devices;
     if (const StartResult result = BeginDeviceChange(project, configuration, devices); result != StartResult::Started)
         return result;
@@ -332,6 +333,8 @@ StartResult ChangeRunningProject(CProject& project, CProject& configuration, Tak
     const std::optional<TakeMath> followed = mayHaveChanged ? followProject() : takeMath;
     const StartResult result = followed ? BeginDeviceChange(project, configuration, devices) : StartResult::Cancelled;
     if (result != StartResult::Started) {
+        if (devices && !devices->added.empty())
+            EndDeviceMeasurement(configuration, devices->added);
         TheAuditTrail().LogProjectAction(AuditAction::ProjectChanged, &project, {"The changes were not taken over."});
         return result;
     }

@@ -30,6 +30,8 @@ constexpr int ReconnectAttempts = 5;
 constexpr int ReconnectPauseMilliseconds = 1000;
 constexpr double LeastEndWaitSeconds = 5;
 
+std::vector<const CProject*> claimants;
+
 /// One run of `ResolveProjectDevices`.
 class DeviceResolution {
 public:
@@ -286,16 +288,30 @@ void EndDeviceMeasurement(CProject& project, std::span<const int> devices)
     }
 }
 
+DeviceClaim::DeviceClaim(const CProject& project) : m_project(&project)
+{
+    claimants.push_back(m_project);
+}
+
+DeviceClaim::~DeviceClaim()
+{
+    std::erase(claimants, m_project);
+}
+
 std::vector<bool> DevicesOfOtherProjects(const CProject& project)
 {
     std::vector<bool> used(MaxDevices);
     const QString path = project.files.path;
-    for (const std::shared_ptr<CProject>& other : Connected<MeasurementControl>().RunningProjects()) {
-        if (other.get() == &project || other->files.path.Get() == path)
-            continue;
-        for (const int index : ScanDeviceIndexes(*other))
+    const auto markDevicesOf = [&](const CProject& other) {
+        if (&other == &project || other.files.path.Get() == path)
+            return;
+        for (const int index : ScanDeviceIndexes(other))
             used[index] = true;
-    }
+    };
+    for (const std::shared_ptr<CProject>& other : Connected<MeasurementControl>().RunningProjects())
+        markDevicesOf(*other);
+    for (const CProject* other : claimants)
+        markDevicesOf(*other);
     return used;
 }
 

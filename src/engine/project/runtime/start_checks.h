@@ -73,7 +73,20 @@ void ReconnectDevices(CProject& project, bool quiet);
 /// Returns the project's scan devices, or the given ones, to local operation unless another running project uses them.
 void EndDeviceMeasurement(CProject& project, std::span<const int> devices = {});
 
-/// By device index: whether a running project other than this one scans the device.
+/// While it lives, the end of other projects leaves the project's scan devices in the measurement, as if it was running
+/// with them already: windows and clients are served while a measurement starts, and while a user types a comment.
+class DeviceClaim {
+public:
+    explicit DeviceClaim(const CProject& project);
+    DeviceClaim(const DeviceClaim&) = delete;
+    DeviceClaim& operator=(const DeviceClaim&) = delete;
+    ~DeviceClaim();
+
+private:
+    const CProject* m_project;
+};
+
+/// By device index: whether a project other than this one scans the device, or has a claim to it.
 std::vector<bool> DevicesOfOtherProjects(const CProject& project);
 
 /// The scan devices of `other` that the project does not have.

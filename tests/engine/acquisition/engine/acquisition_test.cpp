@@ -117,6 +117,40 @@ TEST_F(Acquisition, AProjectThatIsBeingStartedIsNotStartedOnceMoreNorOtherwise)
     }
 }
 
+TEST_F(Acquisition, ADeviceStaysInUseWhenOneProjectEndsWhileTheNextIsBeingStarted)
+{
+    /// Stops the first project while the devices of the second are prepared.
+    struct User : ScriptedPrompts {
+        explicit User(std::function<void()> work) : meanwhile(std::move(work)) {}
+        PumpResult PumpEvents() override
+        {
+            meanwhile();
+            return {};
+        }
+        std::function<void()> meanwhile;
+    };
+    ScriptedDevice& other = engine.devices.AddScripted(1);
+    const auto next = engine.MakeProject(meter.Index(), "Next");
+    AddDeviceChannels(*next, other.Index());
+    Start();
+    for (const bool succeeds : {true, false}) {
+        other.ForgetCommands();
+        other.Answer(DEV_CMD_PREPARE_MEASUREMENT, succeeds ? NotHandled : DriverAnswer(DEV_STATUS_ERROR));
+        const User user([&] {
+            if (project->IsMeasuring() && other.Count(DEV_CMD_GET_DEVICE_INFO) > 0)
+                engine.Stop(*project);
+        });
+        EXPECT_EQ(engine.Start(*next) == StartResult::Started, succeeds);
+        EXPECT_FALSE(project->IsMeasuring());
+        EXPECT_EQ(meter.Record().inUse, succeeds);
+        EXPECT_EQ(meter.Count(DEV_CMD_END_MEASUREMENT), succeeds ? 0 : 2);
+        if (succeeds) {
+            engine.Stop(*next);
+            Start();
+        }
+    }
+}
+
 TEST_F(Acquisition, ATestMeasurementThatFailsTakesNoStartItsRecording)
 {
     struct Refusal : PluginHooks {

@@ -209,6 +209,19 @@ TEST_F(RunningChange, AMeasurementThatStartsWhileTheUserTypesACommentReadsTheNew
     EXPECT_EQ(project->channels[0].run.current.value, 10);
 }
 
+TEST_F(RunningChange, ANewDeviceStaysInUseWhenItsOtherProjectEndsWhileTheUserTypesAComment)
+{
+    TestClock clock;
+    ScriptedDevice& other = devices.AddScripted(2);
+    const auto otherProject = MakeProjectOn(other, "Other");
+    ASSERT_EQ(TheDAManager().Start({otherProject.get()}), StartResult::Started);
+    Start(1);
+    const SlowUser user([&] { TheDAManager().RemoveProject(*otherProject); });
+    EXPECT_EQ(Change(MoveFirstChannel), StartResult::Started);
+    EXPECT_TRUE(other.Record().inUse);
+    EXPECT_EQ(other.Count(DEV_CMD_END_MEASUREMENT), 0);
+}
+
 TEST_F(RunningChange, TheAuditTrailTellsOfLoggedChangesThatTheNewDeviceThenRefuses)
 {
     TestClock clock;
