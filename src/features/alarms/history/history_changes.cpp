@@ -81,6 +81,13 @@ void RecordInDatabase(CProject& project, const Channel& channel, int level, cons
     AddSqlAlarmRecord(project, channel, level, alarm);
 }
 
+/// A view reads the server's files through a folder of its own, which the server does not know.
+QString PathAtServer(const CProject& view, const QString& file)
+{
+    const QString project = view.remote.serverPath;
+    return project.isEmpty() ? file : ReplaceFileExtension(project, GetFileExtension(file));
+}
+
 // Acknowledging
 
 bool IsCurrentAlarm(const CProject& project, const AlarmHistoryListInfo& entry, int level)
@@ -326,9 +333,9 @@ bool ChangeAlarmComment(CProject& project, const QString& request)
 
 bool ChangeEntryComment(CProject& project, const AlarmHistoryListInfo& entry, const QString& comment)
 {
-    const QString request =
-        Format("%d\t%s\t%s\t%s", entry.channel, entry.alarmName,
-               FormatRequestFields(UpdateByCurrentUser(entry, entry.startTime, comment)), entry.fileName);
+    const QString file = project.IsRemoteView() ? PathAtServer(project, entry.fileName) : entry.fileName;
+    const QString request = Format("%d\t%s\t%s\t%s", entry.channel, entry.alarmName,
+                                   FormatRequestFields(UpdateByCurrentUser(entry, entry.startTime, comment)), file);
     return project.IsRemoteView() ? SendToServer(project, ZSERV_MSG_CHANGE_ALARM_COMMENT, request)
                                   : ChangeAlarmComment(project, request);
 }

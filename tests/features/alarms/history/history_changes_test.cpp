@@ -171,10 +171,11 @@ TEST_F(HistoryChanges, ARemoteViewAsksItsServer)
     } server;
     rig.Current().clear();
     project.settings.origin = ProjectOrigin::RemoteView;
+    project.remote.serverPath = "/srv/plants/Oven 2.pro"; // read here through a mapped folder
     ChangeEntryComment(project, Acknowledge({2}, "seen")[2], "again");
 
     const QByteArray alarm = "\t1715000000.100000\t1715000000.100000\t1.000000\t2.000000\t\t\t";
-    EXPECT_EQ(server.requests,
-              (QByteArrayList{"154:3\t0" + alarm + "seen", "155:3\tH1 " + alarm + "again\t" + file.toLatin1()}));
+    EXPECT_EQ(server.requests, (QByteArrayList{"154:3\t0" + alarm + "seen",
+                                               "155:3\tH1 " + alarm + "again\t/srv/plants/Oven 2.alm2024_05"}));
     EXPECT_EQ(Read()[2].ackTime, 0);
 }
