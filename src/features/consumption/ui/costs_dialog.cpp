@@ -11,6 +11,7 @@
 #include "common/time/clock.h"
 #include "common/time/time_text.h"
 #include "engine/project/events/texts.h"
+#include "engine/project/file/file_names.h"
 #include "engine/project/model/project.h"
 #include "engine/settings/files/file_selection.h"
 #include "engine/settings/program/config_file.h"
@@ -292,14 +293,30 @@ void DialogConsumptionCosts::InsertValue()
     }
 }
 
+/// Several computers may share a directory, and the others' prices must not be lost when one more joins them.
+bool DialogConsumptionCosts::SettleWithFileThere(const QString& file)
+{
+    const std::optional<ConsumptionCosts> present = ReadConsumptionCosts(file);
+    if (!present || *present == m_costs)
+        return true;
+    const RequestResult answer =
+        ShowRequestDialog(text::ZelkMessage, "This directory already has a cost definition.", "Use it", "Replace it");
+    if (answer == REQ_YES)
+        m_costs = *present;
+    return answer == REQ_YES || answer == REQ_NO;
+}
+
 bool DialogConsumptionCosts::OnValidate()
 {
     m_list->CommitEdit();
     if (m_fixedFile.isEmpty() && m_folder.trimmed().isEmpty())
         return Refuse(m_folderEdit, "Please enter a directory for the cost definition file.");
-    const QString ownFile = JoinPath(m_folder, GetFileNameOfPath(GetProgramPath(ProgramPath::ResourceCosts)));
+    const QString formerFile = GetProgramPath(ProgramPath::ResourceCosts);
+    const QString ownFile = JoinPath(m_folder, GetFileNameOfPath(formerFile));
+    if (m_fixedFile.isEmpty() && !IsSamePath(ownFile, formerFile) && !SettleWithFileThere(ownFile))
+        return false;
     const QString file = m_fixedFile.isEmpty() ? ownFile : m_fixedFile;
-    if (!SaveConsumptionCosts(m_costs, file))
+    if (ReadConsumptionCosts(file) != m_costs && !SaveConsumptionCosts(m_costs, file))
         return Refuse(m_folderEdit, DescribeWriteError(file));
     if (m_fixedFile.isEmpty()) {
         SetConsumptionCosts(m_costs);
@@ -316,7 +333,7 @@ void EditConsumptionCosts(CProject& project)
         return ServiceMessage(text::EventFileInUse);
     const QScopedValueRollback open(isOpen, true);
     if (project.IsRemoteView())
-        EditServerCosts(project);
-    else
-        DialogConsumptionCosts(GetConsumptionCosts()).DoModal();
+        return EditServerCosts(project);
+    LoadConsumptionCosts(); // Another computer may have changed them since.
+    DialogConsumptionCosts(GetConsumptionCosts()).DoModal();
 }

@@ -39,6 +39,7 @@ private:
     void SelectType();
     void StoreTypeEdits();
     void InsertValue();
+    bool SettleWithFileThere(const QString& file);
 
     ConsumptionCosts m_costs;
     const QString m_fixedFile;

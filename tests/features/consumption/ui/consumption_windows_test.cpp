@@ -1,5 +1,6 @@
 #include "features/consumption/metered_project.h"
 
+#include "common/files/folders.h"
 #include "common/system/gui_call.h"
 #include "common/system/program_folders.h"
 #include "engine/hooks/analysis_printouts.h"
@@ -230,6 +231,30 @@ TEST_F(ConsumptionWindows, CostsAndReportsAreEditedAndAFailedWriteIsTold)
     ASSERT_EQ(report.items.size(), 2u);
     EXPECT_TRUE(report.automatic && report.items[0].text == "Typed");
     EXPECT_EQ(report.items[0].costType + report.items[1].costType, "Steam");
+}
+
+TEST_F(ConsumptionWindows, TheCostsInASharedDirectoryOutliveAnotherComputerThatJoinsIt)
+{
+    const ConsumptionCosts shared{"EUR", {{"Oil"}}};
+    const ConsumptionCosts changedThere{"EUR", {{"Oil"}, {"Gas"}}};
+    const QString file = TestPath("shared/rescosts.cfg");
+    EnsureDirectoryExists(file, true);
+    SaveConsumptionCosts(shared, file);
+    user.OnDialog([](QWidget& dialog) {
+            Type(dialog, DialogConsumptionCosts::IdFolder, TestPath("shared"));
+            Click(dialog, IdOk);
+            Click(dialog, IdOk);
+        })
+        .OnMessage("already has a cost definition", IdCancel)
+        .OnMessage("already has a cost definition");
+    EditConsumptionCosts(*project);
+    EXPECT_EQ(GetConsumptionCosts(), shared);
+    EXPECT_EQ(ReadConsumptionCosts(file), shared);
+
+    SaveConsumptionCosts(changedThere, file);
+    user.OnDialog([](QWidget& dialog) { Click(dialog, IdOk); });
+    EditConsumptionCosts(*project);
+    EXPECT_EQ(ReadConsumptionCosts(file), changedThere);
 }
 
 TEST_F(ConsumptionWindows, TheCostsOfAServerLeaveTheLocalOnesAlone)
