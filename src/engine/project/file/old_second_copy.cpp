@@ -171,6 +171,36 @@ void ForgetSecondCopy(const QString& path)
         WriteLogLine(Format("%s still names the second copy of the new project", path));
 }
 
+QString TimeMark()
+{
+    return ExpandTimePlaceholders(GetLocalTimeSeconds(), ".old$Y$M$D$H$I$S");
+}
+
+/// The name that a file of the copy has once the mark is behind the copy's title.
+QString MarkTitle(const QString& copy, const QString& file, const QString& mark)
+{
+    return QString(file).insert(RemoveFileExtension(copy).size(), mark);
+}
+
+/// Gives one of the files, or none if nothing could be moved.
+std::optional<QString> MoveApart(const QString& copy, const QString& mark)
+{
+    std::optional<QString> moved;
+    std::unique_lock lock(TheSaveManager());
+    for (const QString& file : ListFollowUpFiles(copy, true)) {
+        // Readers build the indexes anew.
+        const QString newName = MarkTitle(copy, file, mark);
+        if (HasExtension(file, {"idx"}))
+            RemoveFile(file);
+        else if (RenameFile(file, newName) == FILE_OK)
+            moved = newName;
+    }
+    lock.unlock();
+    if (moved)
+        ForgetSecondCopy(MarkTitle(copy, copy, mark));
+    return moved;
+}
+
 } // namespace
 
 QUuid NewSecondCopyIdentity(const QUuid& project)
@@ -258,23 +288,23 @@ std::optional<QString> KeepOldSecondCopyApart(const CProject& project, bool inUs
     if (dataFiles.isEmpty() || std::ranges::any_of(dataFiles, fits))
         return std::nullopt;
 
-    const QString mark = ExpandTimePlaceholders(GetLocalTimeSeconds(), ".old$Y$M$D$H$I$S");
-    const qsizetype titleEnd = RemoveFileExtension(copy).size();
-    const QString kept = QString(copy).insert(titleEnd, mark);
-    std::optional<QString> moved;
-    std::unique_lock lock(TheSaveManager());
-    for (const QString& file : ListFollowUpFiles(copy, true)) {
-        // Readers build the indexes anew.
-        const QString newName = QString(file).insert(titleEnd, mark);
-        if (HasExtension(file, {"idx"}))
-            RemoveFile(file);
-        else if (RenameFile(file, newName) == FILE_OK)
-            moved = newName;
-    }
-    lock.unlock();
-    if (!moved)
-        return std::nullopt;
-    WriteLogLine(Format("Second copy that does not fit the channels: %s -> %s", copy, kept));
-    ForgetSecondCopy(kept);
+    const std::optional<QString> moved = MoveApart(copy, TimeMark());
+    if (moved)
+        WriteLogLine(Format("Second copy that does not fit the channels: %s -> %s", copy, *moved));
     return moved;
+}
+
+void HandSecondCopyOver(const CProject& project, const QString& predecessor)
+{
+    if (project.IsRemoteView() || !SavesSecondCopy(project) || IsSecondCopyOfOther(project))
+        return;
+    const QString copy = GetAdditionalSaveName(project);
+    const QString title = GetFileBaseName(predecessor);
+    const QString number = title.sliced(std::max<qsizetype>(title.lastIndexOf(u'['), 0));
+    // Its drive may not answer.
+    DoLongWork("Renaming second copy...", BusyFlag::NoCancel, [&](const WorkReport&) {
+        const bool isTaken = !ListFollowUpFiles(MarkTitle(copy, copy, number), true).isEmpty();
+        if (!IsRecordedElsewhere(copy))
+            MoveApart(copy, isTaken ? TimeMark() : number);
+    });
 }

@@ -15,6 +15,10 @@ class CProject;
 /// be seen.
 std::optional<QString> KeepOldSecondCopyApart(const CProject& project, bool inUse = false);
 
+/// When the project's data have become those of this predecessor: their second copy is named after it, too, or the new
+/// recording would go on in it and replace its files.
+void HandSecondCopyOver(const CProject& project, const QString& predecessor);
+
 /// Before a project is started or stored: its channels may be others than those of the data that it has no more. What
 /// still waits for their second copy is dropped then.
 void GiveUpFormerSecondCopy(const CProject& project);

@@ -98,6 +98,21 @@ TEST_P(Copying, ThePredecessorGetsTheDataAndTheNextNumber)
     EXPECT_EQ(ReadTestFile(TestPath("PLANT[11].ALM2024_12")), ReadTestFile(TestPath("Plant.alm2024_12")));
 }
 
+TEST_P(Copying, TheSecondCopyOfThePredecessorIsNeitherContinuedNorReplaced)
+{
+    QDir().mkpath(TestPath("copy"));
+    project->settings.secondCopy = {true, TestPath("copy")};
+    PrepareSaved();
+    SaveSecondCopyProjectFile(*project);
+    RecordScans(0, 10);
+    prompts.answers = {REQ_CONFIRMED};
+    ASSERT_TRUE(CreateSuccessorProject(*project));
+    EXPECT_EQ(ScanNumbersOf(TestPath("copy/Plant[1].pro")), Numbers(0, 10));
+
+    RecordScans(10, 5);
+    EXPECT_EQ(ReadTestFile(TestPath("copy/Plant.dat")), ReadTestFile(dataFile));
+}
+
 TEST_P(Copying, APredecessorThatCannotBeCompletedChangesNothing)
 {
     PrepareSaved();

@@ -16,6 +16,7 @@
 #include "engine/project/dataops/texts.h"
 #include "engine/project/file/file_names.h"
 #include "engine/project/file/follow_up_files.h"
+#include "engine/project/file/old_second_copy.h"
 #include "engine/project/file/project_file.h"
 #include "engine/project/model/interfaces/project_views.h"
 #include "engine/project/model/project.h"
@@ -118,6 +119,10 @@ bool CreateSuccessorProject(CProject& project)
     const QString basePath = GetDataBasePath(project);
     const QString name = NextPredecessorName(basePath);
     const bool made = MayEditData(project) && MakePredecessor(project, basePath, name);
+    if (made) {
+        HandSecondCopyOver(project, name);
+        SaveSecondCopyProjectFile(project);
+    }
     ForgetRecordedPositions(project);
     UpdateDataFileInfo(project);
     if (!made) {
