@@ -42,7 +42,9 @@ DefinitionListView::DefinitionListView(WindowKind kind, CProject& project, Right
     AddButton(IdConfigure, text::ConfigurationButton, Icon::Settings, mayChange, [this] { OnEdit(Change::Configure); });
     AddConfigurationButton(IdAdd, text::AddButton, [this] { OnEdit(Change::Add); });
     AddButton(IdCopy, text::Copy, Icon::Copy, mayChange, [this] { OnEdit(Change::Copy); });
-    AddButton(IdDelete, text::Delete, Icon::Delete, mayChange, [this] { OnDelete(); });
+    // A server keeps its definitions, and would send a deleted one again.
+    const Condition mayDelete = [this, mayChange] { return mayChange() && !m_project->IsRemoteView(); };
+    AddButton(IdDelete, text::Delete, Icon::Delete, mayDelete, [this] { OnDelete(); });
 
     const auto showHelp = [helpTopic] { OpenManualAtTopic(helpTopic.id); };
     Form bottom = body.Row();

@@ -161,6 +161,11 @@ TEST_F(ConsumptionWindows, ACopiedAnalysisHasNoBarsAndOnlyASoundInterval)
     EXPECT_TRUE(analyses[1].display.options.Has(RADisplayOption::ManualScale));
     EXPECT_TRUE(ReadTestFile(project->files.path).contains("Copy of Gas"));
 
+    project->settings.origin = ProjectOrigin::RemoteView;
+    Click(view, DefinitionListView::IdDelete);
+    EXPECT_EQ(analyses.size(), 2u) << "of a server";
+    project->settings.origin = {};
+    view.CallUpdate(ProjectViewHint::SettingsChanged);
     LogInWith({Right::ResourceAnalysis});
     Click(view, DefinitionListView::IdDelete);
     EXPECT_EQ(analyses.size(), 2u);
