@@ -48,7 +48,7 @@ AlarmSource ParseSource(const QString& text)
 {
     AlarmSource source = NumberSource(text);
     if (LooksLikeReference(text)) {
-        source.kind = KindOfLetter(text.front());
+        source.kind = KindOfLetter(text.front().toUpper());
         source.index = std::max(LeadingInt(QStringView(text).mid(1)), 0) - 1;
     }
     return source;

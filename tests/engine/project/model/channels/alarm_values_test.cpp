@@ -119,7 +119,7 @@ TEST_F(AlarmValues, ChannelReferencesReadLiveOrRecordedValues)
 
 TEST_F(AlarmValues, UserCurveCountsFromTheStartOfItsSection)
 {
-    channel.settings.levels[0].delayText = "U1";
+    channel.settings.levels[0].delayText = "u1"; // as it was typed for many channels at once
     SetLimit("U1");
     project->run.startTime = 1000;
     project->run.scanTime = 1040;
