@@ -36,6 +36,7 @@ constexpr char TextLineMark[] = "#~";
 constexpr char TagEnd = '\x01';
 constexpr char LimitMark = '\b';
 constexpr char PeakMark = '\a';
+constexpr int LoggedNameLength = 3;
 constexpr int TimeTextLength = 19;
 constexpr int EndTimeTextPosition = 22;
 
@@ -110,7 +111,7 @@ AlarmHistoryListInfo ParseTextLine(QByteArrayView text)
     alarm.lineKind = LINE_KIND_TEXT;
     alarm.channel = LeadingInt(fields.Take(':'));
     alarm.channelName = fields.TakeText().mid(1);
-    alarm.alarmName = fields.TakeText();
+    alarm.alarmName = fields.TakeText().leftJustified(LoggedNameLength); // as the lines that add to it name it
     const QString times = fields.TakeText();
     alarm.startTime = ParseDateTimeText(times.left(TimeTextLength));
     if (times.contains(u'-') && times.size() > EndTimeTextPosition)

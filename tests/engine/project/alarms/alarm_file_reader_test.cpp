@@ -116,12 +116,14 @@ TEST(AlarmFileReader, ReadsTextLinesOfEarlierVersions)
 {
     const QByteArray text = FormatBytes("12: Oven\tH1\t%s - %s\tToo hot", FormatDateTime(AlarmRig::Start),
                                         FormatDateTime(AlarmRig::Start + 60));
-    const Read read("A title\r\n" + text + FormatBytes("#~%x\r\n", ComputeCrc16(text)));
+    const Read read("A title\r\n" + text + FormatBytes("#~%x\r\n", ComputeCrc16(text)) +
+                    Framed(FormatBytes("~012\tH1 \t%.1f\t9\t\t", AlarmRig::Start)));
     EXPECT_FALSE(read.condition.modified);
     const AlarmHistoryListInfo& alarm = read.list.at(0);
     EXPECT_EQ(std::tuple(alarm.channel, alarm.startTime, alarm.endTime, alarm.lineKind),
               std::tuple(12, AlarmRig::Start, AlarmRig::Start + 60, LINE_KIND_TEXT));
     EXPECT_EQ(alarm.channelName + alarm.message, "OvenToo hot");
+    EXPECT_EQ(alarm.ackTime, 9);
 }
 
 } // namespace
