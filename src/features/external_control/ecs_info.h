@@ -59,7 +59,7 @@ inline constexpr int LoggedInCoil = 1;
 struct ECSInfo {
     std::bitset<ecs::CoilCount> coils;
     std::array<std::uint16_t, ecs::RegisterCount> registers{};
-    /// By first register, the areas that have got their default text, which must not replace what is written later.
+    /// By first register, the areas that have got their default text or something else, which no default may replace.
     std::bitset<ecs::RegisterCount> filled;
 
     bool TestAndMarkFilled(RegisterArea area);

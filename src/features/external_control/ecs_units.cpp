@@ -54,6 +54,7 @@ public:
 
     void ApplyEcsRegisters(RegisterArea written)
     {
+        KeepFromDefaults(written);
         if (written.first >= ecs::FirstOfTexts)
             ApplyTexts();
         ApplyRequestFlag();
@@ -139,6 +140,18 @@ private:
         const RegisterArea value = ecs::InputValue(input);
         return m_definition->fields[input].numeric ? QString::number(m_image.registers[value.first])
                                                    : m_image.TextOf(value);
+    }
+
+    void KeepFromDefaults(RegisterArea written)
+    {
+        const auto keep = [&](RegisterArea area) {
+            if (written.first < area.End() && area.first < written.End())
+                m_image.filled.set(area.first);
+        };
+        keep(ecs::BatchName);
+        keep(ecs::BatchNumber);
+        for (int input = 0; input < ecs::InputCount; ++input)
+            keep(ecs::InputValue(input));
     }
 
     void ApplyTexts()

@@ -301,6 +301,16 @@ TEST_F(EcsSession, AControllerFillsInABatchAndStartsIt)
     EXPECT_EQ(StartBatch().mask, 1);
 }
 
+TEST_F(EcsSession, WhatAControllerWritesBeforeItReadsOutlivesTheDefaults)
+{
+    WriteText(120, "Rye");
+    WriteText(220, "Ann");
+    EXPECT_EQ(ReadText(120) + ReadText(220), "RyeAnn");
+    WriteText(160, "7");
+    const BatchInfo batch = StartBatch();
+    EXPECT_EQ(batch.batchText + batch.lotNumber + batch.fields[0].value + batch.fields[1].value, "Rye7Ann12");
+}
+
 TEST_F(EcsSession, ALoginNeedsThePasswordAndTheRightsThatAreAskedFor)
 {
     WriteTestUsers({MakeTestUser("Ann", "7", "Secret1", {Right::StartBatch})});
