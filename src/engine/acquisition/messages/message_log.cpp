@@ -2,6 +2,7 @@
 
 #include "common/connector.h"
 #include "common/files/file_content.h"
+#include "common/files/paths.h"
 #include "common/format.h"
 #include "common/log/guarded.h"
 #include "common/log/journal.h"
@@ -36,6 +37,12 @@ bool NamesOutput(const QString& name)
     return !name.isEmpty() && name != u"-----";
 }
 
+/// Whether the script for script errors has failed itself, and would do so again and again.
+bool ReportsScript(const DAMessage& message, const QString& script)
+{
+    return message.kind == MessageKind::ScriptError && message.text.contains(u'\'' + GetFileBaseName(script) + u'\'');
+}
+
 /// Called under the log's lock, so that the images are queued in the order in which they were made.
 void SaveImage(const std::deque<DAMessage>& messages)
 {
@@ -58,7 +65,7 @@ void RunGroupActions(const DAMessage& message, const MessageSettings& settings)
     }
     if (NamesOutput(group.output))
         actions.AddOutput({group.output, static_cast<float>(settings.outputPulseSeconds)}, false);
-    if (!group.script.isEmpty()) {
+    if (!group.script.isEmpty() && !ReportsScript(message, group.script)) {
         Connected<ScriptHost>().StartScript(
             {.file = group.script,
              .context = {.kind = MessageGroupScriptKind(groupNumber), .argument = time + ';' + kind + ';' + text}});

@@ -175,4 +175,16 @@ TEST_F(Messages, SetOffTheirGroupsActionsOnceAndReachClientsUnlessRemote)
                                              "Horn", "disk.vbs 103 24.12.2024 13:05:09;Disk full!;D:"));
 }
 
+TEST_F(Messages, AScriptForScriptErrorsIsNotStartedByItsOwn)
+{
+    Listeners listeners;
+    ChangeSettings([](BaseConfigInfo& settings) { settings.messages.groups[5].script = "Scripts/Alert.vbs"; });
+    AddDeviceMessage(MessageKind::ScriptError, "'Alert'  Line:1  Char:1 Syntax error ;If");
+    log.HandleNewMessage();
+    EXPECT_THAT(listeners.calls, testing::IsEmpty());
+    AddDeviceMessage(MessageKind::ScriptError, "'Other'  Line:1  Char:1 Syntax error ;If");
+    log.HandleNewMessage();
+    EXPECT_THAT(listeners.calls, testing::SizeIs(1));
+}
+
 } // namespace
