@@ -322,6 +322,9 @@ void CopyDevice(int source)
 int FirstRemovableDevice()
 {
     int first = DeviceCount();
+    // A project that is being started knows its devices by their indexes already.
+    if (TheEngine().addingCount > 0)
+        return first;
     while (first > 0 && !IsDeviceInUse(first - 1) && GetDevice(first - 1).serviceStatus != ServiceDeviceStatus::Held)
         --first;
     // A running project also holds the indexes of its suspended devices.

@@ -2,6 +2,7 @@
 
 #include "common/connector.h"
 #include "common/time/time_zone.h"
+#include "drivers/kit/management/device_editing.h"
 #include "engine/acquisition/alarms/online_alarms.h"
 #include "engine/acquisition/manager/da_manager.h"
 #include "engine/acquisition/manager/manager_windows.h"
@@ -149,6 +150,24 @@ TEST_F(Acquisition, ADeviceStaysInUseWhenOneProjectEndsWhileTheNextIsBeingStarte
             Start();
         }
     }
+}
+
+TEST_F(Acquisition, NoDeviceIsRemovedWhileAProjectIsBeingStarted)
+{
+    struct User : ScriptedPrompts {
+        PumpResult PumpEvents() override
+        {
+            RemoveDevices({1});
+            return {};
+        }
+    };
+    engine.devices.AddScripted(1);
+    const auto next = engine.MakeProject(engine.devices.AddScripted(1).Index(), "Next");
+    {
+        const User user;
+        ASSERT_EQ(engine.Start(*next), StartResult::Started);
+    }
+    EXPECT_EQ(DeviceCount(), 3) << "or the project would read another device from then on";
 }
 
 TEST_F(Acquisition, ATestMeasurementThatFailsTakesNoStartItsRecording)
