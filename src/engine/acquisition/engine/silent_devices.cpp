@@ -100,9 +100,8 @@ StartResult SuspendSilentDevices(std::span<const int> silent, bool unattended, S
         return StartResult::Refused;
 
     for (const int index : silent) {
-        if (SuspendDevice(index, SuspendMode::Suspended, {.save = true, .log = true}) &&
-            options.Has(StartOption::MarkSuspended))
-            GetDevice(index).autoSuspended = true;
+        if (SuspendDevice(index, SuspendMode::Suspended, {.save = true, .log = true}))
+            GetDevice(index).autoSuspended = !consent || options.Has(StartOption::MarkSuspended);
     }
     return StartResult::Started;
 }

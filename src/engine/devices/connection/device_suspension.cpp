@@ -80,6 +80,7 @@ bool SuspendLocally(int index, SuspendMode mode, const SuspendOptions& options)
         return false;
     Connected<DeviceMeasurementHooks>().LogDeviceSuspended(index, options.log);
     (device.engineRunMark != PollState::Unused ? device.suspend : device.suspendAtStart) = mode;
+    device.autoSuspended = false;
     WakeMeasurement();
     return true;
 }

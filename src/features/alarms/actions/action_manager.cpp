@@ -24,6 +24,13 @@ constexpr std::chrono::seconds TimeToGiveUp{2};
 constexpr double ResumeIntervalSeconds = 300;
 constexpr double ChannelQueryIntervalSeconds = 60;
 
+/// Also one that its project's unattended start has found silent, and so has not prepared.
+bool IsToBeResumed(const DeviceInterfaceData& device)
+{
+    const bool wasSilent = device.autoSuspended && device.engineRunMark != PollState::Unused;
+    return device.suspendAtStart == SuspendMode::Suspended && (device.inUse || wasSilent);
+}
+
 } // namespace
 
 void AAM::Start()
@@ -135,8 +142,7 @@ void AAM::ResumeSuspendedDevices(const std::stop_token& stop)
         return;
     m_lastResumeTime = now;
     for (int index = 0; index < DeviceCount(); ++index) {
-        const DeviceInterfaceData& device = GetDevice(index);
-        if (device.suspendAtStart != SuspendMode::Suspended || !device.inUse)
+        if (!IsToBeResumed(GetDevice(index)))
             continue;
         SuspendDevice(index, SuspendMode::Running, {.save = true, .log = true, .quietTest = true});
         if (!PauseUnlessStopped(stop, CyclePause))

@@ -9,8 +9,10 @@
 #include "common/system/program_state.h"
 #include "common/time/clock.h"
 #include "drivers/kit/management/device_editing.h"
+#include "engine/acquisition/manager/da_manager.h"
 #include "engine/hooks/notification_status.h"
 #include "engine/hooks/remote_server.h"
+#include "engine/project/scan/scan_devices.h"
 #include "engine/settings/program/settings.h"
 #include "engine/settings/users/users.h"
 #include "features/alarms/logs/action_log_file.h"
@@ -415,6 +417,29 @@ TEST_F(Actions, ASuspendedDeviceOfAMeasurementIsResumedEveryFiveMinutes)
     engine.Run(1);
     actions.ResumeSuspendedDevices();
     EXPECT_EQ(device.Record().EffectiveSuspendMode(), SuspendMode::Running);
+}
+
+TEST_F(Actions, ADeviceThatAnUnattendedStartHasSuspendedIsResumedOnceItAnswers)
+{
+    ChangeSettings([](BaseConfigInfo& settings) { settings.start.suspendSilentDevices = true; });
+    ScriptedDevice& silent = engine.devices.AddScripted(1);
+    ScriptedDevice& switchedOff = engine.devices.AddScripted(1);
+    switchedOff.Record().suspendAtStart = SuspendMode::Suspended;
+    silent.Answer(DEV_CMD_TEST_DEVICE, DEV_STATUS_ERROR);
+    const auto project = engine.MakeProject(silent.Index());
+    AddDeviceChannels(*project, switchedOff.Index());
+    InitScanDevices(*project);
+    ASSERT_EQ(TheDAManager().Start({.project = project.get(), .unattended = true}), StartResult::Started);
+    engine.Run(1);
+    actions.ResumeSuspendedDevices();
+    EXPECT_EQ(silent.Record().EffectiveSuspendMode(), SuspendMode::Suspended);
+
+    silent.Answer(DEV_CMD_TEST_DEVICE, DEV_STATUS_CONTINUE);
+    engine.Run(310, 10);
+    actions.ResumeSuspendedDevices();
+    engine.Run(2);
+    EXPECT_EQ(silent.Record().lastStatus, DEV_STATUS_CONTINUE);
+    EXPECT_EQ(switchedOff.Record().EffectiveSuspendMode(), SuspendMode::Suspended) << "by the user";
 }
 
 TEST_F(Actions, AnInstrumentThatHasNotToldItsChannelsIsAskedEveryMinute)
