@@ -130,6 +130,10 @@ void DeviceCommandQueue::Execute(const AAMCommandInfo& command)
         else
             ResumeConnection(command);
         break;
+    case AAMCommand::ReturnConnection:
+        if (m_takenConnections.contains(command.device))
+            ResumeConnection(command);
+        break;
     }
 }
 
@@ -152,6 +156,7 @@ bool DeviceCommandQueue::SuspendConnection(int device)
     // The measurement must stay away until the client gives the connection back.
     CloseDevice(device, {.force = true, .resume = false});
     m_failedReopens.erase(device);
+    m_takenConnections.insert(device);
     return true;
 }
 
@@ -166,6 +171,7 @@ void DeviceCommandQueue::ResumeConnection(const AAMCommandInfo& command)
         Add(command);
         return;
     }
+    m_takenConnections.erase(device);
     ResumeDevice(device);
     Reply(command, opened);
 }

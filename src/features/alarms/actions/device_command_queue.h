@@ -16,6 +16,7 @@ enum class AAMCommand : int {
     SuspendOnline = 3,
     SuspendConnection = 4, ///< a `value` of 0 resumes it
     ResumeOnline = 5,      ///< undoes a `SuspendOnline`, also one that still waits for its turn; not queued
+    ReturnConnection = 6,  ///< resumes it only if it is suspended, for a client that has gone
 };
 
 /// What a remote client wants done with a device.
@@ -53,4 +54,5 @@ private:
     // By device index.
     std::set<int> m_queryOnOpen;
     std::map<int, int> m_failedReopens;
+    std::set<int> m_takenConnections;
 };

@@ -185,7 +185,7 @@ void ReturnDevices(ZServConnectionInfo& client)
     for (const int device : client.suspendedDevices)
         Connected<AutomaticActions>().AddCommand({.code = AAMCommand::ResumeOnline, .device = device});
     for (const int device : client.lockedDevices)
-        Connected<AutomaticActions>().AddCommand({.code = AAMCommand::SuspendConnection, .device = device});
+        Connected<AutomaticActions>().AddCommand({.code = AAMCommand::ReturnConnection, .device = device});
 }
 
 void AddDeviceRequests(RequestTable& table)

@@ -9,6 +9,7 @@
 #include "common/system/program_state.h"
 #include "common/time/clock.h"
 #include "drivers/kit/management/device_editing.h"
+#include "engine/acquisition/engine/device_control.h"
 #include "engine/acquisition/manager/da_manager.h"
 #include "engine/hooks/notification_status.h"
 #include "engine/hooks/remote_server.h"
@@ -401,6 +402,18 @@ TEST_F(Actions, ADeviceIsNotTakenForAClientThatHasGivenUpWaiting)
     EXPECT_EQ(suspensions, 1);
     actions.AddCommand({.code = AAMCommand::ResumeOnline, .device = index});
     EXPECT_EQ(suspensions, 0);
+}
+
+TEST_F(Actions, AClientThatGoesReturnsNoConnectionThatItDidNotGet)
+{
+    ScriptedDevice& device = engine.devices.AddScripted(1);
+    SuspendOnline(device.Index()); // for a download
+    actions.AddCommand({.code = AAMCommand::SuspendConnection, .device = device.Index(), .value = 1});
+    actions.AddCommand({.code = AAMCommand::ReturnConnection, .device = device.Index()});
+    Cycles(3);
+    EXPECT_EQ(device.Count(DEV_CMD_OPEN), 0);
+    EXPECT_EQ(device.Record().onlineSuspendCount, 1);
+    ResumeDevice(device.Index());
 }
 
 TEST_F(Actions, ASuspendedDeviceOfAMeasurementIsResumedEveryFiveMinutes)
