@@ -93,8 +93,9 @@ SaveWorker::Outcome SaveWorker::HandleFailure(QueuedSave& request, CProject* pro
     request.lastErrorTime = GetPerformanceSeconds();
     if (request.IsProjectData())
         return HandleProjectDataFailure(request, *project, failure);
-    // Alarm lines are tried at every pass until they are written; they move with their project's data.
-    if (request.kind == SaveKind::ProjectData || request.kind == SaveKind::ProjectAlarms || IsTolerated(request))
+    // Alarm lines are tried at every pass until the program ends; they move with their project's data.
+    const bool waits = request.kind == SaveKind::ProjectAlarms && !m_shuttingDown;
+    if (request.kind == SaveKind::ProjectData || waits || IsTolerated(request))
         return Outcome::Kept;
     if (request.kind == SaveKind::AuditTrail)
         HandleAuditFailure(request);

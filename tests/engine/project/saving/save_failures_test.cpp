@@ -134,6 +134,19 @@ TEST_F(SaveFailure, AlarmLinesAndExportedRowsOutlastTheirProject)
     EXPECT_EQ(Content("home/Oven.csv"), "A\r\n");
 }
 
+TEST_F(SaveFailure, AlarmLinesThatStillWaitWhenTheProgramEndsAreNotLostInSilence)
+{
+    HomeVanishes();
+    Save("home/Oven.alm", "A\r\n", {}, SaveKind::ProjectAlarms);
+    EXPECT_FALSE(saver.FlushAndStop());
+    EXPECT_THAT(LoggedMessageKinds(), ElementsAre(DiskWriteError));
+
+    UseAlternativeDirectory();
+    Save("home/Oven.alm", "B\r\n", {}, SaveKind::ProjectAlarms);
+    EXPECT_TRUE(saver.FlushAndStop());
+    EXPECT_EQ(Content("alt/Oven.alm"), "B\r\n");
+}
+
 TEST_F(SaveFailure, TheRowsThatAreExportedWithEachScanFillNoBuffer)
 {
     HomeVanishes();
