@@ -1,5 +1,6 @@
 #include "app/engine/engine_services.h"
 
+#include "common/busy.h"
 #include "drivers/driver_list.h"
 #include "engine/acquisition/alarms/alarm_action_queue.h"
 #include "engine/acquisition/engine/device_control.h"
@@ -88,7 +89,11 @@ bool EngineServices::Stop()
     TheAlarmActionQueue().Stop();
     m_parts->exports.implementation.FinishAll();
     TheEngine().PublishClock(0);
-    return TheSaveManager().FlushAndStop();
+    bool written = false;
+    // A drive that is away is waited for.
+    DoLongWork("Saving data...", BusyFlag::NoCancel,
+               [&](const WorkReport&) { written = TheSaveManager().FlushAndStop(); });
+    return written;
 }
 
 TimeValue EngineServices::RunMeasurementPass()

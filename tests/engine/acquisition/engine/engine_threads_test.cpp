@@ -201,6 +201,17 @@ TEST_F(EngineThreads, AProjectIsPausedAndEndsWithinSecondsThoughADialogueKeepsIt
     ResumeDevice(device);
 }
 
+TEST_F(EngineThreads, TheWindowsStayPaintedWhileTheProgramsEndWaitsForADriveThatIsAway)
+{
+    UseTestFolderForProgram();
+    services.Start();
+    TheSaveManager().SaveData({.kind = SaveKind::ProjectAlarms, .path = TestPath("away/Plant.alm"), .data = "A\r\n"});
+    clock.hurried = true;
+    const ScriptedPrompts user;
+    EXPECT_FALSE(services.Stop());
+    EXPECT_GT(user.paintCount, 10);
+}
+
 TEST_F(EngineThreads, TheResumeListNamesAProjectFileThatExistsAtEveryStepOfAMove)
 {
     UseTestFolderForProgram();
