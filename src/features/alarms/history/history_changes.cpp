@@ -103,6 +103,29 @@ bool IsCurrentAlarm(const CProject& project, const AlarmHistoryListInfo& entry, 
     });
 }
 
+/// Others may have acknowledged some since the entries were read, and theirs are to stay on record.
+void TakeNewAcknowledgements(const CProject& project, AlarmHistory& entries, std::span<const int> chosen)
+{
+    using Key = std::tuple<TimeValue, int, QString>;
+    const auto keyOf = [](const AlarmHistoryListInfo& entry) {
+        return Key{entry.loggedStartTime, entry.channel, entry.alarmName};
+    };
+    std::map<Key, AlarmHistoryListInfo*> open;
+    for (const int index : chosen) {
+        if (AlarmHistoryListInfo& entry = entries.at(index); entry.ackTime == 0)
+            open[keyOf(entry)] = &entry;
+    }
+    if (open.empty())
+        return;
+    AlarmHistory present;
+    const TimeValue from = std::get<TimeValue>(open.begin()->first);
+    AwaitAlarmReading(project, [&] { ReadAlarmFile(GetAlarmFileName(project), present, from, 0, true); });
+    for (const AlarmHistoryListInfo& alarm : present) {
+        if (const auto same = open.find(keyOf(alarm)); same != open.end() && alarm.ackTime != 0)
+            *same->second = alarm;
+    }
+}
+
 /// Tells the user when it fails.
 bool AcknowledgeEntry(CProject& project, const Channel& channel, AlarmHistoryListInfo& entry, const QString& comment)
 {
@@ -317,6 +340,7 @@ bool AcknowledgeLoggedAlarm(CProject& project, int loggedNumber, int level, SqlA
 void AcknowledgeHistoryEntries(CProject& project, AlarmHistory& entries, std::span<const int> chosen,
                                const QString& comment)
 {
+    TakeNewAcknowledgements(project, entries, chosen);
     LoggedChannels logged(project);
     for (const int index : chosen) {
         AlarmHistoryListInfo& entry = entries.at(index);

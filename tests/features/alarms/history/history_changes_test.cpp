@@ -70,6 +70,20 @@ TEST_F(HistoryChanges, AcknowledgingStopsAtAnAlarmThatIsStillCurrent)
     EXPECT_EQ(AuditLines(AuditAction::AlarmAcknowledged), QStringList{"Channel: 1  Level: 1"});
 }
 
+TEST_F(HistoryChanges, WhoeverAcknowledgedFirstStaysOnRecord)
+{
+    AlarmHistory shown = Read(); // in a window that stays open
+    UpdateAlarmState(project, rig.Current()[1].alarmId, {.userName = "Ann"});
+    TheSaveManager().Drain();
+    rig.Current().clear();
+    rig.clock.Set(AlarmRig::Start + 900);
+    AcknowledgeHistoryEntries(project, shown, std::vector{0, 1, 2}, {});
+    for (const AlarmHistory& history : {shown, Read()}) {
+        EXPECT_EQ(std::pair(history[1].ackTime, history[1].ackUser), std::pair(AlarmRig::Start + 60, QString("Ann")));
+        EXPECT_EQ(history[0].ackTime + history[2].ackTime, 2 * (AlarmRig::Start + 900));
+    }
+}
+
 TEST_F(HistoryChanges, AnAcknowledgementThatIsNotLoggedIsNotShownAsDone)
 {
     rig.Current().clear();
