@@ -1,5 +1,6 @@
 #include "engine/settings/login/ldap_connection.h"
 
+#include "common/busy.h"
 #include "common/format.h"
 
 #include <QRegularExpression>
@@ -69,6 +70,15 @@ QString EscapeAsHex(const QString& value, QStringView special)
     return escaped;
 }
 
+/// The library waits for the server, and for a name server before.
+template <class Request>
+LdapStatus Ask(Request request)
+{
+    LdapStatus status;
+    DoLongWork("Asking login server...", BusyFlag::NoCancel, [&](const WorkReport&) { status.code = request(); });
+    return status;
+}
+
 } // namespace
 
 bool LdapStatus::IsInvalidCredentials() const
@@ -109,15 +119,19 @@ LdapStatus LdapConnection::Connect()
 {
     if (m_security != Security::None && !DemandCertificate(m_handle))
         return {LDAP_CONNECT_ERROR};
-    return {m_security == Security::StartTls ? ldap_start_tls_s(m_handle, nullptr, nullptr) : ldap_connect(m_handle)};
+    return Ask([this] {
+        return m_security == Security::StartTls ? ldap_start_tls_s(m_handle, nullptr, nullptr) : ldap_connect(m_handle);
+    });
 }
 
 LdapStatus LdapConnection::Bind(const QString& name, const QString& password)
 {
     QByteArray secret = password.toUtf8();
     berval credentials{static_cast<ber_len_t>(secret.size()), secret.data()};
-    return {ldap_sasl_bind_s(m_handle, name.toUtf8().constData(), LDAP_SASL_SIMPLE, &credentials, nullptr, nullptr,
-                             nullptr)};
+    return Ask([&] {
+        return ldap_sasl_bind_s(m_handle, name.toUtf8().constData(), LDAP_SASL_SIMPLE, &credentials, nullptr, nullptr,
+                                nullptr);
+    });
 }
 
 LdapStatus LdapConnection::Search(const QString& base, Scope scope, const QString& filter,
@@ -131,9 +145,11 @@ LdapStatus LdapConnection::Search(const QString& base, Scope scope, const QStrin
 
     timeval limit = AnswerLimit;
     LDAPMessage* answer = nullptr;
-    const LdapStatus status{ldap_search_ext_s(
-        m_handle, base.toUtf8().constData(), scope == Scope::Entry ? LDAP_SCOPE_BASE : LDAP_SCOPE_SUBTREE,
-        filter.toUtf8().constData(), wanted.data(), 0, nullptr, nullptr, &limit, LDAP_NO_LIMIT, &answer)};
+    const LdapStatus status = Ask([&] {
+        return ldap_search_ext_s(
+            m_handle, base.toUtf8().constData(), scope == Scope::Entry ? LDAP_SCOPE_BASE : LDAP_SCOPE_SUBTREE,
+            filter.toUtf8().constData(), wanted.data(), 0, nullptr, nullptr, &limit, LDAP_NO_LIMIT, &answer);
+    });
     found.clear();
     for (LDAPMessage* entry = status.IsOk() ? ldap_first_entry(m_handle, answer) : nullptr; entry;
          entry = ldap_next_entry(m_handle, entry))

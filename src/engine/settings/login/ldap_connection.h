@@ -23,8 +23,8 @@ struct LdapEntry {
     QMap<QString, QStringList> values; ///< by attribute, in lower case
 };
 
-/// One conversation with a directory server, in version 3 and without referrals. Every call blocks, for some seconds at
-/// most. One thread at a time.
+/// One conversation with a directory server, in version 3 and without referrals. Every call waits, for some seconds at
+/// most, with the windows painted. One thread at a time.
 class LdapConnection {
 public:
     enum class Security {

@@ -5,6 +5,7 @@
 #include "common/log/guarded.h"
 #include "common/log/log.h"
 #include "common/log/service_message.h"
+#include "common/painted_waits.h"
 #include "common/system/pass_thread.h"
 #include "common/time/clock.h"
 #include "engine/devices/ports/network.h"
@@ -33,6 +34,7 @@ const KrsRequest VersionRequest{.code = KrsCode::GetVersion, .replyCapacity = si
 
 bool KRSConnectionManager::Start(bool retry)
 {
+    const PaintedWaits waits;
     Disconnect();
     m_started = true;
     const bool connected = Connect(retry ? AttemptsWithRetry : 1);
@@ -57,6 +59,7 @@ void KRSConnectionManager::Disconnect()
 
 std::optional<QByteArray> KRSConnectionManager::Request(const KrsRequest& request)
 {
+    const PaintedWaits waits;
     const std::shared_ptr<KRSLink> link = EnsureConnected() ? Link() : nullptr;
     if (!link)
         return std::nullopt;

@@ -2,10 +2,13 @@
 
 #include "common/log/guarded.h"
 #include "features/remote/wire/payload_reader.h"
+#include "platform/wait_turns.h"
 
 #include <vector>
 
 namespace {
+
+using Clock = std::chrono::steady_clock;
 
 constexpr std::uint32_t KRS_FRAME_MAGIC = 0xFD0264B7;
 constexpr std::uint32_t CodeMask = 0xFFFF;
@@ -38,7 +41,10 @@ void KRSLink::Close()
 
 std::optional<QByteArray> KRSLink::KRSTcpTransact(const KrsRequest& request)
 {
-    const std::unique_lock turn(m_requestLock, request.waitsForTurn ? m_timeout : std::chrono::seconds());
+    std::unique_lock turn(m_requestLock, std::try_to_lock);
+    for (Clock::time_point end = Clock::now() + m_timeout;
+         !turn && request.waitsForTurn && Clock::now() < end && platform::TakeWaitTurn();)
+        turn.try_lock_for(platform::WaitTurnInterval);
     if (!turn || !m_open || request.payload.size() > qsizetype{MaxKrsPayload})
         return std::nullopt;
     {
@@ -61,8 +67,15 @@ std::optional<QByteArray> KRSLink::KRSWaitForReply()
 {
     std::unique_lock lock(m_replyLock);
     m_payloadGrew = false;
-    while (!m_replyChanged.wait_for(lock, m_timeout, [this] { return m_reply || !m_open; }) &&
-           std::exchange(m_payloadGrew, false)) {
+    Clock::time_point end = Clock::now() + m_timeout;
+    while (!m_replyChanged.wait_for(lock, platform::WaitTurnInterval, [this] { return m_reply || !m_open; })) {
+        if (std::exchange(m_payloadGrew, false))
+            end = Clock::now() + m_timeout;
+        lock.unlock();
+        const bool waits = platform::TakeWaitTurn() && Clock::now() < end;
+        lock.lock();
+        if (!waits)
+            break;
     }
     m_awaitedCode.reset();
     return std::exchange(m_reply, std::nullopt);

@@ -110,6 +110,7 @@ TEST_F(DirectoryLogin, AdministratorsUsersAndGroupMembersAreVerifiedByTheServer)
     for (const auto& [attempt, expected] : cases)
         EXPECT_EQ(CheckLogin(attempt).result, expected) << qPrintable(attempt.name + '/' + attempt.password);
     EXPECT_THAT(user.shown, testing::IsEmpty());
+    EXPECT_GT(user.paintCount, 0) << "a server that hangs would freeze the windows";
 
     SetLoginSession(CheckLogin({"otto", "", "pw-otto"}).Session());
     EXPECT_EQ(CheckLogin({"chief", "A2", "pw-chief"}).user, UserCode::Administrator(1));

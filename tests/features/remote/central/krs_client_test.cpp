@@ -115,6 +115,16 @@ TEST_F(Krs, ATransferThatFailsStaysPendingWithItsFiles)
     EXPECT_THAT(FilesIn("audit"), IsEmpty());
 }
 
+TEST_F(Krs, AServerThatHangsLeavesTheWindowsPainted)
+{
+    const SkippingClock clock;
+    ChangeSettings([](BaseConfigInfo& settings) { settings.userFile.krsTimeoutSeconds = 1; });
+    Connect();
+    server.Store("mute", "4");
+    EXPECT_FALSE(client.SendAuditRecord("record"));
+    EXPECT_GT(user.paintCount, 10);
+}
+
 TEST_F(Krs, NamesakesDeletedInOneSecondKeepABackupEach)
 {
     const Connection<KRSClient> connection{client};

@@ -316,9 +316,9 @@ bool CombineWithHomeProject(CProject& project, const QString& homePath, bool sil
             LetServerSwitchBack(project, homePath);
         else
             SwitchBackToHome(project, homePath);
-        if (!silent)
-            TheAuditTrail().LogProjectAction(AuditAction::ProjectReturnedHome, &project);
     }
+    if (arrived && !silent)
+        TheAuditTrail().LogProjectAction(AuditAction::ProjectReturnedHome, &project);
     home->run.serviceJobs.Set(ServiceJob::UpdateDataFileInfo);
     ForgetRecordedPositions(project);
     UpdateDataFileInfo(project, IsUserInterfaceThread());
