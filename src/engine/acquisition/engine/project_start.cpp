@@ -17,6 +17,7 @@
 #include "engine/acquisition/engine/texts.h"
 #include "engine/acquisition/engine/zel.h"
 #include "engine/acquisition/manager/da_manager.h"
+#include "engine/acquisition/measurement/data_reduction.h"
 #include "engine/devices/config/device_config_file.h"
 #include "engine/devices/io_lists/digital_outputs.h"
 #include "engine/devices/io_lists/io_lists.h"
@@ -173,8 +174,6 @@ void ResetRunState(CProject& project)
     run.schedule.deviceTimed = IsTimedByDevice(project);
     run.schedule.nextScanTime = GetLocalTimeSeconds();
     run.cloudActive = run.sqlActive = false;
-    for (Channel& channel : project.channels)
-        channel.run.savedMean = {};
     project.alarms.alarmChannelCount = 0;
     project.saving.inAlternativeFolder = !project.settings.home.path.Get().isEmpty();
     {
@@ -375,7 +374,9 @@ void BeginRecording(CProject& project, bool waitForStart)
         RecoverOnlineRecoveryParameters(project);
     else
         SaveOnlineRecoveryParameters(project);
+    ClearMeans(project);
     for (Channel& channel : project.channels) {
+        channel.run.savedMean = {};
         for (int level = 0; level < AlarmLevelCount; ++level)
             UpdateLevelActionFlags(channel, project, level);
     }

@@ -134,6 +134,12 @@ void AddRecordToMeans(CProject& project, std::span<const std::uint8_t> record)
     }
 }
 
+void ClearMeans(CProject& project)
+{
+    std::ranges::fill(project.recording.meanSums, 0);
+    std::ranges::fill(project.recording.meanCounts, 0);
+}
+
 void ReduceAndSave(CProject& project, TimeValue scheduledTime, bool startsSection)
 {
     RecordingState& recording = project.recording;
@@ -150,10 +156,8 @@ void ReduceAndSave(CProject& project, TimeValue scheduledTime, bool startsSectio
         const bool reduced = decision.means && !decision.endsPart;
         SaveData(project, {.flush = decision.endsPart, .force = decision.atOnce, .reduced = reduced});
         recording.lastSaveTime = scheduledTime;
-        if (CollectsMeans(project)) {
-            std::ranges::fill(recording.meanSums, 0);
-            std::ranges::fill(recording.meanCounts, 0);
-        }
+        if (CollectsMeans(project))
+            ClearMeans(project);
     }
     ChangeFileAfterScans(project);
 }

@@ -12,6 +12,9 @@ class CProject;
 /// Does nothing for a run that saves no means.
 void AddRecordToMeans(CProject& project, std::span<const std::uint8_t> record);
 
+/// The next mean begins with the next record.
+void ClearMeans(CProject& project);
+
 /// Saves the record just built, the means so far or nothing, and begins the next automatic file when this one has its
 /// number of scans.
 void ReduceAndSave(CProject& project, TimeValue scheduledTime, bool startsSection);

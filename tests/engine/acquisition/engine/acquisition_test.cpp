@@ -487,6 +487,20 @@ TEST_F(Acquisition, SavesTheMeansOfEachInterval)
     EXPECT_TRUE(ReadTestFile(TestPath("Plant.csv")).contains(";20")) << "nothing of the measurement before";
 }
 
+TEST_F(Acquisition, TheFirstMeanHoldsNothingFromBeforeTheStartTrigger)
+{
+    project->settings.triggers = {{.threshold = 5, .kind = TriggerKind::Start}};
+    project->settings.reduction = {
+        .type = ReductionType::Controlled, .intervalSaving = true, .interval = 3, .saveMeans = true};
+    Start();
+    Scan({1, 1, 1, 1, 6});
+    CheckTriggers(*project, TriggerKind::Stop);
+    BeginRecording(*project);
+    engine.Pass();
+    Scan({6, 6, 6, 6, 6, 6});
+    EXPECT_THAT(ValuesOf(StopAndDecode()), ElementsAre(6, 6));
+}
+
 TEST_F(Acquisition, ComparesAScanWithTheOneBeforeAndWithTheLastSavedOne)
 {
     Channel& rise = AddTestMathChannel(*project, "X1-Y1");
