@@ -3,6 +3,7 @@
 #include "common/connector.h"
 #include "common/painted_waits.h"
 #include "engine/devices/commands/driver_registry.h"
+#include "engine/devices/commands/served_devices.h"
 #include "engine/devices/connection/device_connection.h"
 #include "engine/devices/device_hooks.h"
 #include "engine/devices/table/device_table.h"
@@ -65,6 +66,7 @@ void SendToDriver(DeviceCommandBlock& block)
 {
     if (block.code == DEV_CMD_FILL_GAP && !IsGapFillingAfterReconnectOn())
         return;
+    const ServedDevice served(block.deviceIndex);
     if (block.deviceIndex >= 0 && block.deviceIndex <= MaxDevices) {
         if (block.code == DEV_CMD_WRITE_OUTPUTS)
             return WriteOutputsOnDemand(block);

@@ -1,5 +1,6 @@
 #include "common/files/key_value.h"
 #include "common/numbers/number_scanner.h"
+#include "engine/devices/commands/served_devices.h"
 #include "engine/devices/config/config_keys.h"
 #include "engine/devices/config/config_text.h"
 #include "engine/devices/config/local_config.h"
@@ -192,6 +193,9 @@ void ReadDevice(int index, const DeviceBlock& block, bool keepInterface)
     if (!keepInterface)
         ReadInterfaceItems(device, block);
     ReadOptionItems(device, block);
+    // Another program has changed the file while the user is in a dialog of the driver.
+    if (IsBeingServed(index))
+        return;
     device.unreadLocalConfig.reset();
     if (const std::optional<QByteArray> local = FindLocalSection(block.items))
         ReadDeviceLocalConfig(index, *local);
@@ -201,7 +205,7 @@ void ReadDevice(int index, const DeviceBlock& block, bool keepInterface)
 int CountUpToLastInUse()
 {
     int count = DeviceCount();
-    while (count > 0 && !GetDevice(count - 1).inUse)
+    while (count > 0 && !GetDevice(count - 1).inUse && !IsBeingServed(count - 1))
         --count;
     return count;
 }

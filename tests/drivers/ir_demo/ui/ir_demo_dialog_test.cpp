@@ -5,6 +5,7 @@
 #include "drivers/kit/management/setup_transfer.h"
 #include "drivers/kit/thermal/ui/ir_options_dialog.h"
 #include "drivers/ui/driver_dialog_list.h"
+#include "engine/devices/config/device_config_file.h"
 #include "support/child_process.h"
 #include "support/test_engine.h"
 #include "support/test_folder.h"
@@ -38,8 +39,10 @@ TEST(IRDemoDialog, ChoosesASequenceAndItsOptionsAndOpensTheZones)
     });
 
     const int index = engine.devices.Add(DeviceType::IRDEMO);
+    ASSERT_TRUE(SaveCfgFile());
     DialogDriver user;
     user.OnDialog([](QWidget& dialog) {
+            EXPECT_TRUE(LoadDeviceConfiguration()) << "as when the service has changed it";
             EXPECT_EQ(TextOf(dialog, Dialog::IdSequence), "a.idf");
             Choose(dialog, Dialog::IdSequence, "b.IDF");
             Click(dialog, Dialog::IdOptions);
