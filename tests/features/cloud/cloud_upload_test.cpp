@@ -1,4 +1,5 @@
 #include "common/log/log.h"
+#include "engine/acquisition/engine/project_control.h"
 #include "engine/hooks/data_logging.h"
 #include "engine/project/dataops/data_operations.h"
 #include "engine/settings/program/settings.h"
@@ -116,6 +117,21 @@ TEST_F(Cloud, TheFirstMinuteOfAMeasurementHoldsNothingOfTheOneBefore)
     Start();
     Run(65);
     EXPECT_EQ(Minutes().last().section(u':', 1), "20");
+}
+
+TEST_F(Cloud, NoMinuteHoldsValuesFromBothSidesOfAPause)
+{
+    meter.SetValues({800});
+    Start();
+    Run(100);
+    ASSERT_TRUE(PauseProject(*project));
+    Run(100);
+    meter.SetValues({20});
+    ASSERT_TRUE(ContinueProject(*project));
+    const qsizetype before = Minutes().size();
+    Run(130);
+    for (const QString& minute : Minutes().sliced(before))
+        EXPECT_EQ(minute.section(u':', 1), "20");
 }
 
 TEST_F(Cloud, ARangeWithoutAFileAndABadConnectionNumberStarveNobody)

@@ -5,9 +5,11 @@
 #include "common/system/thread_rules.h"
 #include "engine/acquisition/engine/zel.h"
 #include "engine/acquisition/manager/da_manager.h"
+#include "engine/acquisition/measurement/data_reduction.h"
 #include "engine/devices/commands/command_processor.h"
 #include "engine/devices/commands/device_command_block.h"
 #include "engine/devices/table/device_interface_data.h"
+#include "engine/project/logging/logging_means.h"
 #include "engine/project/model/channels/formula_references.h"
 #include "engine/project/model/interfaces/measurement_control.h"
 #include "engine/project/model/project.h"
@@ -66,6 +68,12 @@ bool ContinueProject(CProject& project)
     AssertGuiThread();
     if (!project.run.state.Has(RunState::Paused))
         return false;
+    {
+        const ProjectLock lock(project);
+        BeginMeans(project);
+        for (const LoggingService service : {LoggingService::Cloud, LoggingService::Sql})
+            ResetLoggingMeans(project, service);
+    }
     project.run.requests.Set(ScanRequest::MarkPauseEnd);
     project.run.state.Set({RunState::Polling, RunState::ScanArmed});
     project.run.state.Clear(RunState::Paused);

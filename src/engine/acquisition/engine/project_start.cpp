@@ -374,9 +374,8 @@ void BeginRecording(CProject& project, bool waitForStart)
         RecoverOnlineRecoveryParameters(project);
     else
         SaveOnlineRecoveryParameters(project);
-    ClearMeans(project);
+    BeginMeans(project);
     for (Channel& channel : project.channels) {
-        channel.run.savedMean = {};
         for (int level = 0; level < AlarmLevelCount; ++level)
             UpdateLevelActionFlags(channel, project, level);
     }

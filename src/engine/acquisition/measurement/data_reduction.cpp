@@ -105,6 +105,12 @@ void FinishMeanRecord(CProject& project)
         StoreBlockCrc(recording.meanBlock);
 }
 
+void ClearMeans(CProject& project)
+{
+    std::ranges::fill(project.recording.meanSums, 0);
+    std::ranges::fill(project.recording.meanCounts, 0);
+}
+
 void ChangeFileAfterScans(CProject& project)
 {
     const AutoFileSettings& autoFile = project.settings.autoFile;
@@ -134,10 +140,11 @@ void AddRecordToMeans(CProject& project, std::span<const std::uint8_t> record)
     }
 }
 
-void ClearMeans(CProject& project)
+void BeginMeans(CProject& project)
 {
-    std::ranges::fill(project.recording.meanSums, 0);
-    std::ranges::fill(project.recording.meanCounts, 0);
+    ClearMeans(project);
+    for (Channel& channel : project.channels)
+        channel.run.savedMean = {};
 }
 
 void ReduceAndSave(CProject& project, TimeValue scheduledTime, bool startsSection)

@@ -12,8 +12,8 @@ class CProject;
 /// Does nothing for a run that saves no means.
 void AddRecordToMeans(CProject& project, std::span<const std::uint8_t> record);
 
-/// The next mean begins with the next record.
-void ClearMeans(CProject& project);
+/// The next means, also that of the export line, hold nothing from before the next record.
+void BeginMeans(CProject& project);
 
 /// Saves the record just built, the means so far or nothing, and begins the next automatic file when this one has its
 /// number of scans.

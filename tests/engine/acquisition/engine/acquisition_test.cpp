@@ -501,6 +501,20 @@ TEST_F(Acquisition, TheFirstMeanHoldsNothingFromBeforeTheStartTrigger)
     EXPECT_THAT(ValuesOf(StopAndDecode()), ElementsAre(6, 6));
 }
 
+TEST_F(Acquisition, NoMeanHoldsValuesFromBothSidesOfAPause)
+{
+    project->settings.reduction = {
+        .type = ReductionType::Controlled, .intervalSaving = true, .interval = 4, .saveMeans = true};
+    meter.SetValues({800});
+    Start();
+    Scan({800, 800, 800, 800, 800, 800});
+    ASSERT_TRUE(PauseProject(*project));
+    engine.Run(100);
+    ASSERT_TRUE(ContinueProject(*project));
+    Scan({20, 20, 20, 20, 20, 20});
+    EXPECT_THAT(ValuesOf(StopAndDecode()), Each(testing::AnyOf(800, 20)));
+}
+
 TEST_F(Acquisition, ComparesAScanWithTheOneBeforeAndWithTheLastSavedOne)
 {
     Channel& rise = AddTestMathChannel(*project, "X1-Y1");
