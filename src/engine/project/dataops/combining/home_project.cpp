@@ -151,8 +151,9 @@ Placement FindPlace(const CProject& home, const QString& target, const QString& 
                                                                                     : Placement::AtEnd;
 }
 
-/// Goes by the files on the disk: the list of automatic files may lack one.
-bool BringDataHome(CProject& project, CProject& home)
+/// Goes by the files on the disk: the list of automatic files may lack one. `arrived` gets the times of each file's
+/// scans, also when a later file fails.
+bool BringDataHome(CProject& project, CProject& home, std::vector<TimeRange>& arrived)
 {
     if (!CutOffBrokenWrite(project, home))
         return false;
@@ -168,10 +169,9 @@ bool BringDataHome(CProject& project, CProject& home)
         // On a drive that has gone again the file seems empty, and would be cut back to that.
         if (!FileExists(home.files.path))
             return false;
+        arrived.push_back(GetDataFileTimes(project, file).range);
         std::int64_t position = 0;
         if (const Placement place = FindPlace(home, target, file, position); place != Placement::AtEnd) {
-            const TimeRange added = GetDataFileTimes(project, file).range;
-            Connected<ResourceAnalyses>().InvalidateRADataPoints(project, added.first, added.last);
             if (place == Placement::InPause && InsertFileIntoFile(target, file, ErrorMode::Silent, position) != FILE_OK)
                 return false;
             ForgetRecordedPositions(home);
@@ -242,6 +242,7 @@ void ClearOutAlternativeProject(const QString& path, const QString& homePath)
         else if (!BringImagesHome(target, file) && RenameFile(file, target) != FILE_OK)
             AddDeviceMessage(MessageKind::DiskWriteError, file);
     }
+    RemoveFile(ReplaceFileExtension(path, ".radp"));
     RemoveFile(path);
 }
 
@@ -306,7 +307,8 @@ bool CombineWithHomeProject(CProject& project, const QString& homePath, bool sil
 
     const BusySection busy;
     const ProjectUse use(project);
-    const bool arrived = BringDataHome(project, *home);
+    std::vector<TimeRange> ranges;
+    const bool arrived = BringDataHome(project, *home, ranges);
     if (arrived) {
         // No event may be written to the old place once its log has been taken.
         const std::scoped_lock lock(project.events.lock);
@@ -319,6 +321,9 @@ bool CombineWithHomeProject(CProject& project, const QString& homePath, bool sil
     }
     if (arrived && !silent)
         TheAuditTrail().LogProjectAction(AuditAction::ProjectReturnedHome, &project);
+    // Bars that were computed meanwhile lack what was at home.
+    for (const TimeRange range : ranges)
+        Connected<ResourceAnalyses>().InvalidateRADataPoints(project, range.first, range.last);
     home->run.serviceJobs.Set(ServiceJob::UpdateDataFileInfo);
     ForgetRecordedPositions(project);
     UpdateDataFileInfo(project, IsUserInterfaceThread());
