@@ -196,9 +196,10 @@ void PrepareRun(CProject& project)
     SaveConfiguration(project, true);
     InitScanHistory(project);
     ResetRunState(project);
+    // Also the suspended ones: the project may wait for its start, and whoever resumes them meanwhile must see that
+    // they need to be prepared.
     for (const ScanDeviceEntry& entry : project.scanDevices) {
-        if (PollState unused = PollState::Unused;
-            entry.deviceIndex >= 0 && GetDevice(entry.deviceIndex).suspendAtStart == SuspendMode::Running)
+        if (PollState unused = PollState::Unused; entry.deviceIndex >= 0)
             GetDevice(entry.deviceIndex).engineRunMark.compare_exchange_strong(unused, PollState::Ready);
     }
 
