@@ -264,7 +264,7 @@ TEST_F(RemoteLink, AHostileServerCrashesNothing)
         Connected<RemoteCommands>().OpenNamedProjects(0, {"Demo"});
         Connected<RemoteClient>().ConnectToRemoteBatchSession(0);
         Connected<ServerAlarms>().ZClientGetAckComments(0, {});
-        Connected<RemoteConsumption>().FetchCostFile(*View(), TestPath("costs"));
+        Connected<RemoteConsumption>().FetchCostFile(*View(), TestPath("costs"), true);
     }
 }
 

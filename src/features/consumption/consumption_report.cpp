@@ -8,7 +8,7 @@
 #include "common/time/time_text.h"
 #include "engine/project/model/project.h"
 #include "engine/project/recording/reading/consumption.h"
-#include "features/consumption/costs.h"
+#include "features/consumption/definitions.h"
 #include "features/consumption/texts.h"
 
 #include <QRegularExpression>
@@ -281,7 +281,7 @@ private:
     CProject& m_project;
     const RAReportInfo& m_report;
     const TimeRange m_range;
-    const ConsumptionCosts m_costs = GetConsumptionCosts();
+    const ConsumptionCosts m_costs = CostsFor(m_project);
     std::vector<ReportLine> m_lines;
     std::vector<int> m_channels; ///< numbers
     std::size_t m_chargeCalls = 0;

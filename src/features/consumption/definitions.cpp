@@ -1,9 +1,14 @@
 #include "features/consumption/definitions.h"
 
+#include "common/connector.h"
+#include "common/files/files.h"
+#include "common/files/folders.h"
 #include "common/time/clock.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/project_locks.h"
 #include "features/consumption/data_points.h"
+
+#include <QScopeGuard>
 
 void RenumberChannels(SignedChannels& channels, const std::function<int(int number)>& renumber)
 {
@@ -23,6 +28,17 @@ void RenumberChannels(std::vector<RAReportItemInfo>& items, const std::function<
 {
     for (RAReportItemInfo& item : items)
         RenumberChannels(item.channels, renumber);
+}
+
+ConsumptionCosts CostsFor(CProject& project)
+{
+    if (!project.IsRemoteView())
+        return GetConsumptionCosts();
+    const QString file = MakeTempFileName();
+    const auto cleanUp = qScopeGuard([&file] { RemoveFile(file); });
+    const RemoteAnswer answer = Connected<RemoteConsumption>().FetchCostFile(project, file, false);
+    const auto costs = answer == RemoteAnswer::Done ? ReadConsumptionCosts(file) : std::nullopt;
+    return costs.value_or(ConsumptionCosts());
 }
 
 void StoreAnalysis(CProject& project, std::optional<int> index, ResourceAnalysisInfo analysis)

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "engine/project/model/settings/consumption_settings.h"
+#include "features/consumption/costs.h"
 
 #include <functional>
 #include <optional>
@@ -24,6 +25,9 @@ void RemoveReport(CProject& project, int index);
 /// Safe against the measurement thread, which resets the schedules.
 RAReportInfo CopyReport(const CProject& project, int index);
 
+/// The prices for a project: the program's own or, for a remote view, those of its server. GUI thread.
+ConsumptionCosts CostsFor(CProject& project);
+
 enum class RemoteAnswer {
     Done,
     InUse,
@@ -46,8 +50,11 @@ public:
         return RemoteAnswer::Failed;
     }
 
-    /// Copies the server's cost file and locks it, until it is sent back or released.
-    virtual RemoteAnswer FetchCostFile(CProject&, const QString& /*localFile*/) { return RemoteAnswer::Failed; }
+    /// Copies the server's cost file. With `reserve` it is locked, until it is sent back or released.
+    virtual RemoteAnswer FetchCostFile(CProject&, const QString& /*localFile*/, bool /*reserve*/)
+    {
+        return RemoteAnswer::Failed;
+    }
     virtual bool SendCostFile(CProject&, const QString& /*localFile*/) { return false; }
     virtual void ReleaseCostFile(CProject&) {}
 };

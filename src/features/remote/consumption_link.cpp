@@ -151,9 +151,9 @@ RemoteAnswer ConsumptionLink::ZClientSetResourceReport(CProject& view, const QSt
     return SendDefinition(m_client, view, ZSERV_CMD_SET_RESOURCE_REPORT, FormatReport(name, report));
 }
 
-RemoteAnswer ConsumptionLink::FetchCostFile(CProject& view, const QString& localFile)
+RemoteAnswer ConsumptionLink::FetchCostFile(CProject& view, const QString& localFile, bool reserve)
 {
-    switch (ZClientGetServerFile(m_client, view, SharedFile::ResourceCosts, localFile, true)) {
+    switch (ZClientGetServerFile(m_client, view, SharedFile::ResourceCosts, localFile, reserve)) {
     case ServerFileResult::Loaded:
         return RemoteAnswer::Done;
     case ServerFileResult::InUse:

@@ -14,7 +14,7 @@ public:
     RemoteAnswer ZClientSetResourceAnalysis(CProject& view, const QString& name,
                                             const ResourceAnalysisInfo& analysis) override;
     RemoteAnswer ZClientSetResourceReport(CProject& view, const QString& name, const RAReportInfo& report) override;
-    RemoteAnswer FetchCostFile(CProject& view, const QString& localFile) override;
+    RemoteAnswer FetchCostFile(CProject& view, const QString& localFile, bool reserve) override;
     bool SendCostFile(CProject& view, const QString& localFile) override;
     void ReleaseCostFile(CProject& view) override;
 

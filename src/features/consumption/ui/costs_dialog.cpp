@@ -68,7 +68,7 @@ void EditServerCosts(CProject& project)
     RemoteConsumption& server = Connected<RemoteConsumption>();
     const QString file = MakeTempFileName();
     const auto cleanUp = qScopeGuard([&file] { RemoveFile(file); });
-    const RemoteAnswer answer = server.FetchCostFile(project, file);
+    const RemoteAnswer answer = server.FetchCostFile(project, file, true);
     if (answer == RemoteAnswer::InUse || answer == RemoteAnswer::Failed)
         return ServiceMessage(answer == RemoteAnswer::InUse ? text::EventFileInUse : text::OperationFailed);
 

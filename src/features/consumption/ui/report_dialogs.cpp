@@ -6,7 +6,6 @@
 #include "common/texts.h"
 #include "drivers/file_import/ui/texts.h"
 #include "engine/settings/files/file_selection.h"
-#include "features/consumption/costs.h"
 #include "features/consumption/definitions.h"
 #include "features/consumption/texts.h"
 #include "features/consumption/ui/analysis_dialogs.h"
@@ -40,7 +39,7 @@ public:
         AddColumn(LoadResourceText(text::Unit), 55);
         AddColumn(LoadResourceText(text::GridFormula), 110);
         AddColumn(LoadResourceText(text::GridAlarmGroup), 70);
-        if (const ConsumptionCosts costs = GetConsumptionCosts(); costs.HasAnyCostValue()) {
+        if (const ConsumptionCosts costs = CostsFor(project); costs.HasAnyCostValue()) {
             AddColumn(LoadResourceText(text::CostType), 100);
             for (const ConsumptionCostsTypeInfo& type : costs.types)
                 m_costTypes.append(type.name);
@@ -63,7 +62,10 @@ public:
             for (const int column : {TextColumn, UnitColumn, FormulaColumn})
                 SetCellEditable(row, column);
             SetCellCombo(row, GroupColumn, true, groups, static_cast<int>(groups.size()), item.distributionGroup);
-            SetCellComboByText(row, CostTypeColumn, true, m_costTypes, DistributionGroupCount, item.costType, false);
+            // One that has been renamed or deleted since is the user's to replace.
+            const QStringList own = m_costTypes.contains(item.costType) ? QStringList() : QStringList(item.costType);
+            SetCellComboByText(row, CostTypeColumn, true, m_costTypes + own, DistributionGroupCount, item.costType,
+                               false);
         }
     }
 

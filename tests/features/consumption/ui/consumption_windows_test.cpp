@@ -5,6 +5,7 @@
 #include "common/system/program_folders.h"
 #include "engine/hooks/analysis_printouts.h"
 #include "engine/settings/program/settings.h"
+#include "features/consumption/consumption_report.h"
 #include "features/consumption/data_points.h"
 #include "features/consumption/ui/analysis_dialogs.h"
 #include "features/consumption/ui/consumption_feature.h"
@@ -265,16 +266,19 @@ TEST_F(ConsumptionWindows, TheCostsInASharedDirectoryOutliveAnotherComputerThatJ
 TEST_F(ConsumptionWindows, TheCostsOfAServerLeaveTheLocalOnesAlone)
 {
     struct Server : RemoteConsumption {
-        RemoteAnswer FetchCostFile(CProject&, const QString& file) override
+        RemoteAnswer FetchCostFile(CProject&, const QString& file, bool reserve) override
         {
-            SaveConsumptionCosts({"USD", {{"Oil"}}}, file);
+            reserved = reserve;
+            SaveConsumptionCosts(costs, file);
             return RemoteAnswer::Done;
         }
         bool SendCostFile(CProject&, const QString& file) override
         {
             return bool(received = ReadConsumptionCosts(file));
         }
+        ConsumptionCosts costs{"USD", {{"Oil"}}};
         std::optional<ConsumptionCosts> received;
+        bool reserved = false;
     } server;
     const Connection<RemoteConsumption> link(server);
     SetConsumptionCosts({"EUR"});
@@ -286,4 +290,17 @@ TEST_F(ConsumptionWindows, TheCostsOfAServerLeaveTheLocalOnesAlone)
     EditConsumptionCosts(*project);
     EXPECT_EQ(server.received, (ConsumptionCosts{"CAD", {{"Oil"}}}));
     EXPECT_EQ(GetConsumptionCosts(), ConsumptionCosts{"EUR"});
+    EXPECT_TRUE(server.reserved);
+
+    server.costs.types[0].values = {{0, {{{true, 3}, {}}}}};
+    const SignedChannels rate{.positions = {1}};
+    RAReportInfo report{.name = "Week",
+                        .items = {{.channels = rate, .costType = "Oil"}, {.channels = rate, .costType = "Gas"}}};
+    const auto output = BuildReport(*project, report, {Monday, Monday + SecondsPerDay}, false);
+    EXPECT_THAT(output.value().fileImage.toStdString(), testing::HasSubstr(";288 USD;"));
+    EXPECT_FALSE(server.reserved);
+    user.OnDialog([](QWidget& dialog) { Click(dialog, IdOk); });
+    DialogRAReportSettings dialog(*project, report);
+    dialog.DoModal();
+    EXPECT_EQ(dialog.report.items[0].costType + dialog.report.items[1].costType, "OilGas");
 }
