@@ -21,8 +21,28 @@ std::mutex& QueueMutex(int index)
 
 bool CanQueue(const DriverCall& call)
 {
-    return !call.device.serverLost && std::ssize(call.device.digitalOutputs) < MaxOutputJobs &&
-           AcquireDevice(call.index);
+    return !call.device.serverLost && AcquireDevice(call.index);
+}
+
+bool IsFull(const DeviceInterfaceData& device)
+{
+    return std::ssize(device.digitalOutputs) >= MaxOutputJobs;
+}
+
+/// The first job may be under way.
+bool JoinWaitingJob(std::deque<DeviceOutputInfo>& jobs, const DigitalOutputGroup& change)
+{
+    const auto waiting = std::find_if(jobs.rbegin(), jobs.rend() - 1, [&change](const DeviceOutputInfo& job) {
+        return job.kind == DeviceOutputInfo::Kind::Digital && job.digital.first == change.first &&
+               job.digital.count == change.count;
+    });
+    if (waiting == jobs.rend() - 1)
+        return false;
+    for (const int output : BitsToIntList(change.setMask, change.count)) {
+        SetBit(waiting->digital.setMask, output);
+        SetBit(waiting->digital.states, output, TestBit(change.states, output));
+    }
+    return true;
 }
 
 void Queue(DeviceInterfaceData& device, DeviceOutputInfo job)
@@ -87,6 +107,8 @@ DeviceStatus QueueDigitalOutputJob(const DriverCall& call)
     const std::scoped_lock lock(QueueMutex(call.index));
     if (!CanQueue(call))
         return DEV_STATUS_ERROR;
+    if (IsFull(call.device) && JoinWaitingJob(GetDevice(call.index).digitalOutputs, call.block.outputs))
+        return DEV_STATUS_CONTINUE;
     DeviceOutputInfo job;
     job.digital = call.block.outputs;
     Queue(GetDevice(call.index), std::move(job));
@@ -98,7 +120,7 @@ DeviceStatus QueueAnalogOutputJob(const DriverCall& call)
     const std::scoped_lock lock(QueueMutex(call.index));
     if (!HasPendingValues(call.index))
         return DEV_STATUS_CONTINUE;
-    if (!CanQueue(call))
+    if (IsFull(call.device) || !CanQueue(call))
         return DEV_STATUS_ERROR;
     DeviceOutputInfo job;
     job.kind = DeviceOutputInfo::Kind::Analog;
@@ -120,6 +142,20 @@ void NoteAnalogOutputsSent(std::span<const AnalogOutputItem> items)
     }
 }
 
+void PutBackOutputs(int deviceIndex, std::span<const AnalogOutputItem> items)
+{
+    if (!GetDevice(deviceIndex).inUse)
+        return;
+    const auto list = AnalogOutputList();
+    for (const AnalogOutputItem& item : items) {
+        AnalogOutputInfo* entry = list.Find(item.listIndex);
+        // One that ends each connection would cost the device all its scans.
+        if (entry && entry->deviceIndex == deviceIndex && entry->outputNumber == item.outputNumber &&
+            !std::exchange(entry->isRepeat, !entry->isRepeat))
+            entry->pending = true;
+    }
+}
+
 DeviceStatus WriteOutputJobs(const DriverCall& call, const std::function<OutputProgress(DeviceOutputInfo&)>& step)
 {
     if (IsDeviceJobRunning(call.index))
@@ -128,10 +164,12 @@ DeviceStatus WriteOutputJobs(const DriverCall& call, const std::function<OutputP
     const OutputProgress progress = job ? step(*job) : OutputProgress::Finished;
     if (progress == OutputProgress::Running)
         return DEV_STATUS_NOT_AVAILABLE;
-    if (progress == OutputProgress::Failed)
+    if (progress == OutputProgress::Failed) {
         GetDevice(call.index).outputFailed = true;
-    else if (job)
+        PutBackOutputs(call.index, job->analog);
+    } else if (job) {
         NoteAnalogOutputsSent(job->analog);
+    }
     const bool more = EndJob(call, job);
     if (progress == OutputProgress::Failed)
         return DEV_STATUS_ERROR;

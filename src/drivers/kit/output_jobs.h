@@ -10,11 +10,11 @@
 
 inline constexpr int MaxOutputJobs = 11;
 
-// `DEV_STATUS_ERROR` when the device cannot be opened or its queue is full.
-/// The answer to `DEV_CMD_SET_DIGITAL_OUTPUTS`.
+// `DEV_STATUS_ERROR` when the device cannot be opened.
+/// The answer to `DEV_CMD_SET_DIGITAL_OUTPUTS`. Where the queue is full, the change joins one that waits there.
 DeviceStatus QueueDigitalOutputJob(const DriverCall& call);
-/// The answer to `DEV_CMD_WRITE_OUTPUT_VALUE`: takes the device's pending analog outputs. After an error they are
-/// still pending.
+/// The answer to `DEV_CMD_WRITE_OUTPUT_VALUE`: takes the device's pending analog outputs. After an error, or
+/// where the queue is full, they are still pending.
 DeviceStatus QueueAnalogOutputJob(const DriverCall& call);
 
 enum class OutputProgress {
@@ -24,11 +24,14 @@ enum class OutputProgress {
 };
 
 /// The answer to `DEV_CMD_WRITE_OUTPUTS`: has `step` work on the oldest job, without waiting. A job that failed is
-/// dropped and sets `outputFailed`; the values of one that finished count as sent.
+/// dropped and sets `outputFailed`, and its values are put back; those of one that finished count as sent.
 DeviceStatus WriteOutputJobs(const DriverCall& call, const std::function<OutputProgress(DeviceOutputInfo&)>& step);
 
 /// For a driver that takes items out of a job as they are written.
 void NoteAnalogOutputsSent(std::span<const AnalogOutputItem> items);
+/// For a write that failed: while the device is measured, what these outputs have by now is due again, once. Any
+/// thread.
+void PutBackOutputs(int deviceIndex, std::span<const AnalogOutputItem> items);
 
 struct DigitalSwitch {
     int outputNumber = 0;

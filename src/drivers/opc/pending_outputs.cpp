@@ -32,17 +32,3 @@ OPCPendingOutputs TakePendingOutputs(int deviceIndex, const OPCInvalidDataInfo& 
     }
     return taken;
 }
-
-void PutBackOutputs(int deviceIndex, std::span<const AnalogOutputItem> items)
-{
-    if (!GetDevice(deviceIndex).inUse)
-        return;
-    const auto list = AnalogOutputList();
-    for (const AnalogOutputItem& item : items) {
-        AnalogOutputInfo* entry = list.Find(item.listIndex);
-        // One that ends each connection would cost the device all its scans.
-        if (entry && entry->deviceIndex == deviceIndex && entry->outputNumber == item.outputNumber &&
-            !std::exchange(entry->isRepeat, !entry->isRepeat))
-            entry->pending = true;
-    }
-}

@@ -20,7 +20,3 @@ struct OPCPendingOutputs {
 
 /// Takes the device's pending analog outputs. Any thread.
 OPCPendingOutputs TakePendingOutputs(int deviceIndex, const OPCInvalidDataInfo& definitions);
-
-/// For a connection that ended before the server answered: while the device is measured, what these outputs have by now
-/// is due again, once. Any thread.
-void PutBackOutputs(int deviceIndex, std::span<const AnalogOutputItem> items);

@@ -271,6 +271,45 @@ TEST_F(DriverKit, OutputJobsWaitInABoundedQueueAndHoldTheDeviceOpen)
     EXPECT_EQ(AnalogOutputList().Find(0)->lastSentValue, 110);
 }
 
+TEST_F(DriverKit, SwitchingsBeyondTheQueueAndValuesThatFailedOnceStillReachTheDevice)
+{
+    ScriptedDevice& device = devices.AddScripted();
+    device.OfferIo(0, 2, 1);
+    device.On(DEV_CMD_SET_DIGITAL_OUTPUTS, QueueDigitalOutputJob);
+    device.On(DEV_CMD_WRITE_OUTPUT_VALUE, QueueAnalogOutputJob);
+    std::array<bool, 2> on{};
+    std::vector<float> written;
+    const auto step = [&](DeviceOutputInfo& job) {
+        for (; const std::optional<DigitalSwitch> change = CurrentDigitalSwitch(job); ++job.position)
+            on.at(change->outputNumber) = change->on;
+        for (const AnalogOutputItem& item : job.analog)
+            written.push_back(item.value);
+        return written.size() == 1 ? OutputProgress::Failed : OutputProgress::Finished;
+    };
+    device.On(DEV_CMD_WRITE_OUTPUTS, [&step](const DriverCall& call) { return WriteOutputJobs(call, step); });
+    const auto writeAll = [&device] {
+        while (device.Record().measurementHold != OutputState::None)
+            SendDeviceCommand(DEV_CMD_WRITE_OUTPUTS, 0);
+    };
+
+    for (int change = 0; change < 15; ++change) {
+        RequestDigitalOutput(0, change % 2 == 0, true);
+        RequestDigitalOutput(1, change == 13);
+        SetDigitalOutputs();
+    }
+    EXPECT_EQ(device.Record().digitalOutputs.size(), MaxOutputJobs);
+    writeAll();
+    EXPECT_THAT(on, ElementsAre(true, false));
+
+    device.Record().inUse = true;
+    WriteAnalogOutputByName("ADC - 1: AO1", 5);
+    writeAll();
+    SendDeviceCommand(DEV_CMD_WRITE_OUTPUT_VALUE, 0); // as after the next poll
+    writeAll();
+    EXPECT_THAT(written, ElementsAre(5, 5));
+    EXPECT_TRUE(AnalogOutputList().Find(0)->sent);
+}
+
 } // namespace
 
 TEST(ChannelNames, OfOneDeviceAreMadeUnique)
