@@ -69,6 +69,16 @@ void RequestWrite(AnalogOutputInfo& output, float value)
     output.pending = true;
 }
 
+void KeepValue(AnalogOutputInfo& output, const AnalogOutputInfo& before)
+{
+    output.value = before.value;
+    output.status = before.status;
+    output.pending = before.pending;
+    output.sent = before.sent;
+    output.lastSentValue = before.lastSentValue;
+    output.lastWriteTime = before.lastWriteTime;
+}
+
 int Truncated(float value)
 {
     using Limits = std::numeric_limits<int>;
@@ -180,11 +190,22 @@ void UpdateDigitalOutputList()
 
 void UpdateAnalogOutputList()
 {
-    if (IsAnyProjectRunning())
+    if (IsAnyProjectRunning()) {
         DetachPointsOfIdleDevices(AnalogOutputList());
-    else
-        Clear(analogOutputs);
+        AskAllDevices(DEV_CMD_GET_AO_NAMES);
+        return;
+    }
+    std::unique_lock lock(listMutex);
+    const std::vector<AnalogOutputInfo> before = std::exchange(analogOutputs, {});
+    lock.unlock();
     AskAllDevices(DEV_CMD_GET_AO_NAMES);
+    // What the program has set is reset at its end.
+    for (const AnalogOutputInfo& written : before) {
+        const auto list = AnalogOutputList();
+        if (AnalogOutputInfo* output =
+                written.value == NoOutputValue ? nullptr : list.Find(FindAnalogOutput(written.name)))
+            KeepValue(*output, written);
+    }
 }
 
 void UpdateDeviceInputValues(int index)

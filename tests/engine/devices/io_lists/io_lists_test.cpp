@@ -180,6 +180,18 @@ TEST_F(IoLists, AnalogOutputsAreWrittenByNameAndResetWhenUnused)
     EXPECT_EQ(first.AnalogOutput(1), 0);
 }
 
+TEST_F(IoLists, AnalogOutputsThatWereWrittenAreResetAlsoAfterTheirListWasMadeAnew)
+{
+    EXPECT_TRUE(WriteAnalogOutputByName("ADC - 1: AO2", 7));
+    measurement.isRunning = false;
+    InitDeviceIoLists();
+    ResetUnusedAnalogOutputs();
+    SendDeviceCommand(DEV_CMD_WRITE_OUTPUT_VALUE, 0);
+    SendDeviceCommand(DEV_CMD_WRITE_OUTPUT_VALUE, 1);
+    EXPECT_EQ(first.AnalogOutput(1), 0);
+    EXPECT_EQ(second.AnalogOutput(1), std::nullopt);
+}
+
 TEST_F(IoLists, InputsTakeOnlyValidValuesFromTheScan)
 {
     UpdateDeviceInputValues(1);
