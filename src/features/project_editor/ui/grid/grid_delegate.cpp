@@ -141,7 +141,7 @@ void GridDelegate::paint(QPainter* painter, const QStyleOptionViewItem& option, 
 
 QWidget* GridDelegate::createEditor(QWidget* parent, const QStyleOptionViewItem&, const QModelIndex& index) const
 {
-    const ConfigSession& session = m_model.Session();
+    ConfigSession& session = m_model.Session();
     const ConfigColumn column = m_model.ColumnAt(index.column());
     const CellKind kind = GetCellKind(session, column);
     QWidget* editor = nullptr;
@@ -168,6 +168,9 @@ QWidget* GridDelegate::createEditor(QWidget* parent, const QStyleOptionViewItem&
     }
     if (const int limit = GetCellTextLimit(*session.editProject, column); limit > 0 && LineEditOf(editor))
         LimitTypedText(*LineEditOf(editor), limit);
+    // Somebody else may close the project before the text is stored.
+    if (const QLineEdit* edit = LineEditOf(editor))
+        connect(edit, &QLineEdit::textEdited, editor, [owner = session.shared_from_this()] { owner->SetModified(); });
     return editor;
 }
 

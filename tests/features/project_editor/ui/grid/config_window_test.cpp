@@ -1,4 +1,5 @@
 #include "engine/project/file/project_file.h"
+#include "engine/project/lifecycle/project_lifecycle.h"
 #include "engine/project/scan/scan_devices.h"
 #include "features/project_editor/channel_table_export.h"
 #include "features/project_editor/ui/grid/config_commands.h"
@@ -270,6 +271,15 @@ TEST_F(ConfigWindow, KeysMoveBetweenCellsAndKeepWhatWasTyped)
     Key(Qt::Key_F3);
     EXPECT_EQ(Row(grid->currentIndex().row() + 1).tag, "Tag 51");
     EXPECT_TRUE(grid->viewport()->rect().contains(grid->visualRect(grid->currentIndex())));
+}
+
+TEST_F(ConfigWindow, TextThatIsStillBeingTypedCountsAsAnEdit)
+{
+    Open();
+    ClickCell(*grid, 3, Column::Comment);
+    EXPECT_FALSE(HasUnsavedEdits(*project));
+    TypeInCell(*grid, 3, Column::Comment, "Oil");
+    EXPECT_TRUE(HasUnsavedEdits(*project));
 }
 
 TEST_F(ConfigWindow, AWrongEntryStaysAsTypedAndCancelChangesNothing)
