@@ -208,16 +208,25 @@ ConfigurationChanges FollowDocument(ConfigSession& session)
 {
     if (!session.editingCopy)
         return {};
-    const ScanInterval& interval = session.editProject->settings.interval;
-    const ScanInterval chosen = interval;
+    const ProjectSettings& settings = session.editProject->settings;
+    const ScanInterval chosenInterval = settings.interval;
+    const auto triggerOf = [&settings] {
+        return DeviceId{settings.triggerDevice.type, settings.triggerDevice.specifier};
+    };
+    const DeviceId chosenTrigger = triggerOf();
+    const SaveMode chosenMode = settings.format.saveMode;
     const ConfigurationChanges changes = FollowProject(*session.editProject, *session.document, session.followed);
     session.mathModified |= changes.math;
     session.channelListChanged |= changes.channelList;
-    // After a refusal, the next save would bring back the rate that the window shows.
-    if (interval.value != chosen.value || interval.unit != chosen.unit) {
-        session.scan.sampleRate = FormatSampleRate(interval.value);
-        session.scan.unit = interval.unit;
+    // After a refusal, the next save would bring back what the window shows.
+    if (settings.interval.value != chosenInterval.value || settings.interval.unit != chosenInterval.unit) {
+        session.scan.sampleRate = FormatSampleRate(settings.interval.value);
+        session.scan.unit = settings.interval.unit;
     }
+    if (triggerOf() != chosenTrigger)
+        session.scan.trigger = triggerOf();
+    if (settings.format.saveMode != chosenMode)
+        session.scan.saveMode = settings.format.saveMode;
     return changes;
 }
 

@@ -196,10 +196,12 @@ TEST_F(ChangedRecording, WhatOtherWindowsChangeWhileTheConfigurationIsOpenSurviv
     EXPECT_EQ(settings.userCurves[0].tables[0].size(), 1U);
 }
 
-TEST_F(ChangedRecording, ASampleRateThatAClientHasSetOutlastsASaveThatWasRefused)
+TEST_F(ChangedRecording, WhatAClientHasSetAboveTheGridOutlastsASaveThatWasRefused)
 {
     const std::shared_ptr<ConfigSession> session = OpenConfigSession(*project);
     SetScanInterval(*project, 7);
+    project->settings.triggerDevice = {DeviceType::TESTDRV, 3};
+    project->settings.format.saveMode = SaveMode::ChangedValues;
     double& top = session->Channels()[0].settings.displayHigh;
     const double right = std::exchange(top, session->Channels()[0].settings.displayLow - 1);
     EXPECT_EQ(CommitConfiguration(*session), CommitResult::Refused);
@@ -207,6 +209,8 @@ TEST_F(ChangedRecording, ASampleRateThatAClientHasSetOutlastsASaveThatWasRefused
     EXPECT_EQ(CommitConfiguration(*session), CommitResult::Saved);
     CloseConfigSession(*session);
     EXPECT_EQ(project->settings.interval.seconds, 7);
+    EXPECT_EQ(project->settings.triggerDevice.specifier, 3);
+    EXPECT_EQ(project->settings.format.saveMode, SaveMode::ChangedValues);
 }
 
 TEST_F(ChangedRecording, TheAlarmBandAndReferenceThatTheConfigurationChoosesStayWhenOthersAreMadeMeanwhile)

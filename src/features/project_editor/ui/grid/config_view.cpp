@@ -114,12 +114,12 @@ bool ConfigView::Edit(const std::function<void(ConfigSession&)>& change)
         return false;
     m_grid->RefreshGrid();
     UpdateButtons();
-    UpdateSampleRate();
+    UpdateScanChoices();
     return true;
 }
 
-/// Scripts change it.
-void ConfigView::UpdateSampleRate()
+/// Scripts and remote clients change them.
+void ConfigView::UpdateScanChoices()
 {
     const ScanChoices scan = m_session->scan;
     const QSignalBlocker rateBlocker(m_sampleRate);
@@ -127,6 +127,14 @@ void ConfigView::UpdateSampleRate()
     if (m_sampleRate->text() != scan.sampleRate)
         m_sampleRate->setText(scan.sampleRate);
     m_timeUnit->setCurrentIndex(std::max(IndexIn(Units, scan.unit), 0));
+    if (auto* modes = FindControl<XComboBox>(*this, IdSaveMode)) {
+        const QSignalBlocker blocker(modes);
+        modes->setCurrentIndex(static_cast<int>(scan.saveMode));
+    }
+    if (auto* triggers = FindControl<XComboBox>(*this, IdTrigger)) {
+        const QSignalBlocker blocker(triggers);
+        triggers->setCurrentIndex(IndexIn(m_session->triggerChoices, scan.trigger) + 1);
+    }
 }
 
 bool ConfigView::OnCloseQuery(bool byProgram)

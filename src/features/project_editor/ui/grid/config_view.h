@@ -48,7 +48,7 @@ private:
     QHBoxLayout* MakeButtonBand();
     XButton* AddButton(QHBoxLayout& band, int id, const QString& caption, std::function<void()> onClick);
     void UpdateButtons();
-    void UpdateSampleRate();
+    void UpdateScanChoices();
     void ConnectGrid();
     void HandleCommands();
 
