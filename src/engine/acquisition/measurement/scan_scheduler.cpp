@@ -339,6 +339,14 @@ TimeValue FollowOnGrid(TimeValue lastScan, double jump, double period, TimeValue
     return isDue || isPassed ? latest - period : latest;
 }
 
+/// What has started since the clock was set counts from the new time already, and would wait until that has come again.
+void FollowJump(TimeValue& time, double jump, TimeValue clock)
+{
+    constexpr double RoundedStart = 1;
+    if (time != 0 && (jump < 0 || time + jump <= clock + RoundedStart))
+        time += jump;
+}
+
 void AnnounceScan(CProject& project)
 {
     UpdateAlarmOutputs(project);
@@ -360,14 +368,11 @@ void FollowClockJump(CProject& project, const ClockJump& jump, TimeValue clock)
     ProjectRunState& run = project.run;
     const TimeValue lastScan = run.schedule.lastScanTime;
     for (TimeValue* time : {&run.schedule.lastScanTime, &run.schedule.nextScanTime, &run.schedule.baseTime,
-                            &run.startInput.activeSince, &run.stopInput.activeSince}) {
-        if (*time != 0)
-            *time += jump.schedule;
-    }
+                            &run.startInput.activeSince, &run.stopInput.activeSince})
+        FollowJump(*time, jump.schedule, clock);
     if (const double period = ScanPeriod(project); IsClockAligned(project, period) && !IsSeekingGrid(project))
         run.schedule.lastScanTime = FollowOnGrid(lastScan, jump.schedule, period, clock);
-    if (run.startTimeUtc != 0)
-        run.startTimeUtc += jump.utc;
+    FollowJump(run.startTimeUtc, jump.utc, GetTimeSecondsUtc());
     ShiftAlarmDelays(project, jump.schedule);
     ShiftMathTimes(project, jump.wallClock);
 }

@@ -315,6 +315,18 @@ TEST_F(Acquisition, AClockJumpEitherWayCausesNeitherBurstNorPause)
     EXPECT_THAT(StatusesOf(blocks), Each(0));
 }
 
+TEST_F(Acquisition, AProjectThatStartsJustAfterTheClockWasSetAheadScansAtOnce)
+{
+    engine.Run(1);
+    engine.clock.Set(begin + 5 * 3600);
+    project->settings.autoStopDuration = {.enabled = true, .hours = 0, .minutes = 1};
+    Start();
+    engine.Run(3);
+    EXPECT_GE(project->run.scanCount, 3);
+    engine.Run(70, 1);
+    EXPECT_FALSE(project->IsMeasuring());
+}
+
 TEST_F(Acquisition, AClockJumpNeitherPostponesNorCutsAnAlarmDelay)
 {
     SetTestAlarm(project->channels[0], 0, ALARM_TYPE_H, "5").delayText = "4";
