@@ -257,8 +257,11 @@ void DeleteOldestFiles(CProject& project, const QString& oldFile)
         QStringList files{path};
         if (project.settings.format.saveMode == SaveMode::ChangedValues)
             files.append(MakeDeviceDataFileName(path));
-        if (!Connected<AutomaticExport>().DeleteAfterExport(path, files))
-            std::ranges::for_each(files, QueueDeletion);
+        if (!Connected<AutomaticExport>().DeleteAfterExport(path, files)) {
+            // Its drive may be away, and bring it back when the series has come round to its name.
+            QueueReplacement(project, path);
+            std::for_each(files.begin() + 1, files.end(), QueueDeletion);
+        }
         for (const QString& imageFile : ListIRImageFiles(path))
             QueueDeletion(imageFile);
     }
