@@ -15,7 +15,9 @@
 #include "engine/project/model/interfaces/measurement_control.h"
 #include "engine/project/model/open_projects.h"
 #include "engine/project/model/project.h"
+#include "engine/project/model/project_locks.h"
 #include "engine/project/model/state/auto_file_state.h"
+#include "engine/project/model/state/recorded_data.h"
 #include "engine/project/model/state/scan_history.h"
 #include "engine/project/recording/autofiles/auto_file_scan.h"
 #include "engine/project/recording/writing/export_line.h"
@@ -129,6 +131,16 @@ bool IsPeriodRecorded(const CProject& project, TimeValue end)
            std::abs(GetLocalTimeSeconds() - end) > longestWait;
 }
 
+/// While the project's drive is away, nobody can read what was recorded there before.
+bool LacksDataAtHome(const CProject& project, TimeValue start)
+{
+    if (!project.run.state.Has(RunState::Polling) || !project.saving.inAlternativeFolder)
+        return false;
+    const std::scoped_lock lock(DataFileLock());
+    const TimeValue first = project.recorded.totalRange.first;
+    return first == 0 || first > start;
+}
+
 std::vector<WaitingReport> TakeCompleteReports(CProject& project)
 {
     std::vector<WaitingReport> complete;
@@ -136,7 +148,8 @@ std::vector<WaitingReport> TakeCompleteReports(CProject& project)
         const std::shared_ptr<CProject> owner = report.project.lock();
         if (owner.get() != &project)
             return !owner;
-        const bool isComplete = IsPeriodRecorded(project, report.period.last);
+        const bool isComplete =
+            IsPeriodRecorded(project, report.period.last) && !LacksDataAtHome(project, report.period.first);
         if (isComplete)
             complete.push_back(report);
         return isComplete;

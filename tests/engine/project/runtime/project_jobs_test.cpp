@@ -114,6 +114,19 @@ TEST(ScheduledJobs, PrintoutsAndReportsCoverTheirPeriods)
     recorder.due = {{.period = ScheduleKind::Monthly, .end = TimeAt(2025, 3, 30, 9)}};
     RunScheduledJobs(*project);
     EXPECT_EQ(recorder.ranges.back(), std::pair(TimeAt(2025, 2, 28, 9), TimeAt(2025, 3, 30, 9)));
+
+    const std::size_t before = recorder.ranges.size();
+    project->saving.inAlternativeFolder = true;
+    project->recorded.totalRange = {TimeAt(2025, 3, 30, 7), TimeAt(2025, 3, 30, 9)};
+    recorder.due = {{.period = ScheduleKind::Daily, .end = TimeAt(2025, 3, 30, 9)},
+                    {.period = ScheduleKind::Hourly, .end = TimeAt(2025, 3, 30, 9)}};
+    clock.Advance(1);
+    RunScheduledJobs(*project);
+    EXPECT_EQ(recorder.ranges.size(), before + 1) << "the daily one needs what is on the drive that is away";
+    project->saving.inAlternativeFolder = false;
+    clock.Advance(1);
+    RunScheduledJobs(*project);
+    EXPECT_EQ(recorder.ranges.back().first, TimeAt(2025, 3, 30, 9) - SecondsPerDay);
 }
 
 TEST(StatusWindowAlarms, AnLedOfSeveralChannelsBlinksUntilAcknowledged)
