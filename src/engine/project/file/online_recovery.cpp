@@ -8,7 +8,10 @@
 #include "engine/project/file/sections/section_reader.h"
 #include "engine/project/file/sections/section_writer.h"
 #include "engine/project/model/project.h"
+#include "engine/project/model/project_locks.h"
+#include "engine/project/model/state/auto_file_state.h"
 
+#include <algorithm>
 #include <span>
 
 namespace {
@@ -21,6 +24,7 @@ constexpr char ReportsKey[] = "\001!RRS";
 constexpr char TriggersKey[] = "\001!TRIGGER";
 constexpr char AutoStopKey[] = "\001!AUTOSTOP";
 constexpr char ReuploadKey[] = "\001!REUPLOAD";
+constexpr char RecordsKey[] = "\001!ERECORDS";
 
 void WriteScheduleHead(SectionWriter& out, QByteArrayView key, std::size_t count)
 {
@@ -55,6 +59,36 @@ void WriteReuploads(SectionWriter& out, const RemoteState& remote)
     out.Fields(Fixed{sql.first}, Fixed{sql.last}, Fixed{cloud.first}, Fixed{cloud.last});
 }
 
+void WriteWaitingRecords(SectionWriter& out, const AutoFileState& files)
+{
+    QStringList names;
+    {
+        const std::scoped_lock lock(AutoFileListLock());
+        for (const AutoEresFileInfo& record : files.pendingRecords) {
+            if (record.options == 0)
+                names += record.name;
+        }
+    }
+    if (names.isEmpty())
+        return;
+    out.Raw(RecordsKey);
+    out.Fields(names.size());
+    for (const QString& name : names)
+        out.TextLine(name);
+}
+
+void ReadWaitingRecords(SectionReader& in, AutoFileState& files)
+{
+    int count = 0;
+    in.Fields(count);
+    const QStringList names = in.TextLines(count);
+    const std::scoped_lock lock(AutoFileListLock());
+    for (const QString& name : names) {
+        if (std::ranges::find(files.pendingRecords, name, &AutoEresFileInfo::name) == files.pendingRecords.end())
+            files.pendingRecords.push_back({name});
+    }
+}
+
 QByteArray FormatRecoveryText(const CProject& project)
 {
     const AutomationSettings& automation = project.settings.automation;
@@ -74,6 +108,7 @@ QByteArray FormatRecoveryText(const CProject& project)
     out.Raw(AutoStopKey);
     out.Fields(Fixed{project.settings.autoStop.time}, Reserved{2});
     WriteReuploads(out, project.remote);
+    WriteWaitingRecords(out, project.autoFiles);
     return out.TakeBytes();
 }
 
@@ -134,6 +169,8 @@ void ReadRecoveryText(QByteArrayView text, CProject& project)
         WidenReupload(project, project.remote.sqlReupload, sql);
         WidenReupload(project, project.remote.cloudReupload, cloud);
     }
+    if (auto in = AfterKey(text, RecordsKey))
+        ReadWaitingRecords(*in, project.autoFiles);
 }
 
 /// These run again and again, so only the first exception of each is logged.

@@ -15,6 +15,7 @@
 #include "engine/project/dataops/gaps/gap_projects.h"
 #include "engine/project/events/channel_events.h"
 #include "engine/project/file/follow_up_files.h"
+#include "engine/project/file/online_recovery.h"
 #include "engine/project/file/project_file.h"
 #include "engine/project/file/relocation.h"
 #include "engine/project/lifecycle/project_lifecycle.h"
@@ -38,6 +39,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <map>
 
 namespace {
 
@@ -141,6 +143,20 @@ bool AwaitsDisk(const CProject& project)
            (project.IsMeasuring() && project.saving.writeError != WriteErrorState::None);
 }
 
+/// The next run is to make them if this one ends before their data are within reach.
+void NoteWaitingRecords(CProject& project)
+{
+    static std::map<std::weak_ptr<const CProject>, std::size_t, std::owner_less<>> notedCounts;
+    std::unique_lock lock(AutoFileListLock());
+    const std::size_t count = project.autoFiles.pendingRecords.size();
+    std::erase_if(notedCounts, [](const auto& entry) { return entry.first.expired(); });
+    if (std::exchange(notedCounts[project.weak_from_this()], count) == count || !project.IsMeasuring())
+        return;
+    lock.unlock();
+    const ProjectLock projectLock(project);
+    SaveOnlineRecoveryParameters(project);
+}
+
 void MakeNextElectronicRecord(CProject& project)
 {
     AutoFileState& files = project.autoFiles;
@@ -149,8 +165,10 @@ void MakeNextElectronicRecord(CProject& project)
         return;
     const AutoEresFileInfo record = files.pendingRecords.front();
     // In the alternative saving folder a batch file would get no data.
-    if (record.options == 0 && (project.saving.inAlternativeFolder || AwaitsDisk(project)))
-        return;
+    if (record.options == 0 && (project.saving.inAlternativeFolder || AwaitsDisk(project))) {
+        lock.unlock();
+        return NoteWaitingRecords(project);
+    }
     files.pendingRecords.erase(files.pendingRecords.begin());
     lock.unlock();
 
@@ -158,6 +176,7 @@ void MakeNextElectronicRecord(CProject& project)
     Guarded("CProject::MakeEresFile",
             [&] { Connected<BatchFiles>().MakeEresFile(project, record.name, record.options != 0); });
     files.makingRecord = false;
+    NoteWaitingRecords(project);
 }
 
 /// The pause between two imports holds for the whole program.
