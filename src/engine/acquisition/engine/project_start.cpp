@@ -59,6 +59,7 @@
 #include "engine/project/scan/history_buffers.h"
 #include "engine/project/scan/scan_devices.h"
 #include "engine/project/scan/time_base.h"
+#include "engine/settings/messages/messages.h"
 #include "engine/settings/program/settings.h"
 
 #include <QScopeGuard>
@@ -119,6 +120,11 @@ bool LoadDynamicAlarmFile(CProject& project, bool quiet)
     // The failed load has switched it off; the next start must not go ahead without these alarms.
     alarms.useDynamicAlarmFile = true;
     const QString& name = files[index].name;
+    if (!project.settings.home.path.Get().isEmpty()) {
+        // It is at home, out of reach. Its alarms come back with it, but the values would be lost.
+        AddDeviceMessage(MessageKind::AlarmReferenceLoadError, name);
+        return true;
+    }
     return Refuse(Format("%s%s\n%s", text::CannotFindDynamicAlarmFile, name, MakeDAFFileName(project, name)), quiet);
 }
 

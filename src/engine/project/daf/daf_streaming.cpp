@@ -2,6 +2,8 @@
 
 #include "common/connector.h"
 #include "common/log/guarded.h"
+#include "engine/project/daf/daf_file.h"
+#include "engine/project/model/interfaces/measurement_control.h"
 #include "engine/project/model/interfaces/project_views.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/state/daf_state.h"
@@ -121,11 +123,26 @@ bool LoadNextStretch(CProject& project)
     return NextRequest(project) != request || StoreStretch(project, curves);
 }
 
+/// A measurement that was resumed in the alternative folder has begun without the file.
+void LoadMissingFile(CProject& project)
+{
+    AlarmSettings& alarms = project.settings.alarms;
+    if (!project.IsMeasuring() || !alarms.useDynamicAlarmFile || project.daf.capacity != 0)
+        return;
+    const ProjectLock lock(project);
+    if (LoadDAF(project, alarms.dynamicAlarmFileIndex))
+        InitDAFBuffers(project);
+    else
+        alarms.useDynamicAlarmFile = true;
+}
+
 } // namespace
 
 bool CheckDAFReload(CProject& project, bool force)
 {
     const bool requested = project.run.jobs.Take(ProjectJob::ReloadDAF);
+    if (requested)
+        LoadMissingFile(project);
     if (!force && !requested && !project.IsMeasuring())
         return true;
     return Guarded("CProject::CheckDAFReload", [&] { return LoadNextStretch(project); });

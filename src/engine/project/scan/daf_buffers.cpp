@@ -61,7 +61,8 @@ void InitDAFBuffers(CProject& project, bool force)
         return;
     const std::vector<int> positions = CheckedPositions(project);
     if (positions.empty()) {
-        project.settings.alarms.useDynamicAlarmFile = false;
+        // Away from home, they are not known.
+        project.settings.alarms.useDynamicAlarmFile &= !project.settings.home.path.Get().isEmpty();
         return;
     }
 

@@ -282,7 +282,7 @@ void SwitchBackToHome(CProject& project, const QString& homePath)
     if (project.settings.zeroMeasurement.selected >= 0)
         ReadZeroMeasurement(project);
     // The settings may have changed while the project was away.
-    project.run.jobs.Set({ProjectJob::RefreshTitles, ProjectJob::SaveProjectFile});
+    project.run.jobs.Set({ProjectJob::RefreshTitles, ProjectJob::SaveProjectFile, ProjectJob::ReloadDAF});
 }
 
 bool CombineWithHomeProject(CProject& project, const QString& homePath, bool silent)
