@@ -8,6 +8,7 @@
 #include "common/log/guarded.h"
 #include "common/log/log.h"
 #include "common/log/message_log.h"
+#include "common/painted_waits.h"
 #include "common/prompts.h"
 #include "common/strings/stored_text.h"
 #include "common/system/program_state.h"
@@ -89,8 +90,8 @@ void WaitForPendingSaves(CProject& project)
         return other.get() != &project && other->settings.guid == project.settings.guid && other->IsMeasuring();
     });
     SaveManager& manager = TheSaveManager();
-    if (isCopy || !manager.HasPendingSave(project, SaveKind::ProjectData) ||
-        manager.WaitForProjectSaved(project, SaveWaitSeconds))
+    const PaintedWaits waits;
+    if (isCopy || manager.WaitForProjectSaved(project, SaveWaitSeconds))
         return;
     manager.ResolveFailedSaves(project);
     if (!manager.WaitForProjectSaved(project, SaveWaitSeconds))

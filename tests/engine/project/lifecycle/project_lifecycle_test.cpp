@@ -7,12 +7,14 @@
 #include "engine/project/model/state/auto_file_state.h"
 #include "engine/project/model/state/recorded_data.h"
 #include "engine/project/queues/command_queue.h"
+#include "engine/project/saving/save_manager.h"
 #include "support/qt_printers.h"
 #include "support/scripted_prompts.h"
 #include "support/test_project.h"
 
 #include <gtest/gtest.h>
 
+#include <future>
 #include <thread>
 
 namespace {
@@ -75,6 +77,27 @@ TEST_F(ProjectLifecycle, ClosingWaitsForItsUsersAndForTheMainThread)
     }
     ClosePendingProjects();
     EXPECT_TRUE(watched.expired());
+}
+
+TEST_F(ProjectLifecycle, ClosingWaitsForThermalImagesTooWithItsWindowsPainted)
+{
+    TheSaveManager().Start();
+    std::promise<void> held;
+    const std::jthread slowDisk([&held] {
+        const std::scoped_lock lock(TheSaveManager());
+        held.set_value();
+        std::this_thread::sleep_for(std::chrono::milliseconds(300));
+    });
+    held.get_future().wait();
+    TheSaveManager().SaveData({.kind = SaveKind::ThermalImages,
+                               .path = TestPath("Plant.IRDX"),
+                               .data = "image",
+                               .flags = SaveFlag::Rewrite,
+                               .project = project.get()});
+    RemoveProjectDocument(project);
+    EXPECT_GT(prompts.paintCount, 3);
+    TheSaveManager().FlushAndStop();
+    EXPECT_EQ(ReadTestFile(TestPath("Plant.IRDX")), "image");
 }
 
 TEST_F(ProjectLifecycle, TitlesAndQuestions)
