@@ -10,9 +10,11 @@
 #include "engine/project/events/texts.h"
 #include "engine/project/file/file_names.h"
 #include "engine/project/model/channels/channel_renumbering.h"
+#include "engine/project/model/channels/project_channels.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/state/event_state.h"
 #include "engine/settings/users/users.h"
+#include "platform/file_error.h"
 
 #include <algorithm>
 
@@ -31,6 +33,37 @@ ChannelEventHome& HomeOf(const CProject& project)
     return project.IsRemoteView() ? Connected<ChannelEventHome>() : Connected<BatchEventHome>();
 }
 
+struct WaitingEvent {
+    std::weak_ptr<const CProject> project;
+    int channelId = 0;
+    ChannelEventInfo event;
+};
+
+std::vector<WaitingEvent> waitingEvents;
+
+bool IsBeingEdited(const CProject& project)
+{
+    // A remote user may have gone without a word.
+    constexpr double LongestEditSeconds = 1800;
+    const TimeValue start = project.events.eventEditStart;
+    if (start != 0)
+        return GetPerformanceSeconds() - start <= LongestEditSeconds;
+    const QString path = GetChannelEventFileName(project);
+    return FileExists(path) && !OpenFileShared(path, platform::OpenMode::ReadWrite) &&
+           platform::LastFileError() == platform::FileError::SharingViolation;
+}
+
+bool AddAndStore(CProject& project, Channel& channel, ChannelEventInfo event)
+{
+    // Another program may have edited the file, which is written as a whole.
+    if (!project.IsRemoteView())
+        ReloadChannelEvents(project);
+    AddChannelEvent(channel, std::move(event), &project);
+    project.run.serviceJobs.Set(ServiceJob::RecordedDataChanged);
+    return SaveChannelEvents(project) &&
+           (project.settings.origin != ProjectOrigin::BatchFile || HomeOf(project).Store(project));
+}
+
 std::nullptr_t RefuseAsInUse()
 {
     ServiceMessage(text::EventFileInUse);
@@ -42,6 +75,31 @@ std::nullptr_t RefuseAsInUse()
 bool StoreChannelEvents(CProject& project)
 {
     return SaveChannelEvents(project) && (!LivesElsewhere(project) || HomeOf(project).Store(project));
+}
+
+bool AddEventBetweenEdits(CProject& project, Channel& channel, ChannelEventInfo event)
+{
+    if (!IsBeingEdited(project))
+        return AddAndStore(project, channel, std::move(event));
+    waitingEvents.push_back({project.weak_from_this(), channel.settings.uniqueId, std::move(event)});
+    return true;
+}
+
+void AddWaitingEvents(CProject& project)
+{
+    if (waitingEvents.empty() || IsBeingEdited(project))
+        return;
+    std::vector<WaitingEvent> due;
+    std::erase_if(waitingEvents, [&](WaitingEvent& waiting) {
+        const std::shared_ptr<const CProject> owner = waiting.project.lock();
+        if (owner.get() == &project)
+            due.push_back(std::move(waiting));
+        return !owner || owner.get() == &project;
+    });
+    for (WaitingEvent& waiting : due) {
+        if (Channel* channel = FindChannelById(project, waiting.channelId))
+            AddAndStore(project, *channel, std::move(waiting.event));
+    }
 }
 
 std::unique_ptr<ChannelEventEdit> ChannelEventEdit::Begin(CProject& project)

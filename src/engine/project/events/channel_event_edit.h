@@ -30,6 +30,12 @@ class BatchEventHome : public ChannelEventHome {};
 /// Saves the events, also where they really live. GUI thread.
 bool StoreChannelEvents(CProject& project);
 
+/// For an event that no user has typed. While somebody edits the project's events, it waits: they are named by their
+/// places, and the editor's list replaces the file. False when it cannot be stored. GUI thread.
+bool AddEventBetweenEdits(CProject& project, Channel& channel, ChannelEventInfo event);
+/// For the main tick, once the edit has ended.
+void AddWaitingEvents(CProject& project);
+
 /// Names an event among those of a project until events are added or removed.
 struct ChannelEventRef {
     int channelNumber = 0;

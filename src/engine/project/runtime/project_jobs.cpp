@@ -13,7 +13,7 @@
 #include "engine/hooks/script_host.h"
 #include "engine/project/dataops/gaps/gap_import.h"
 #include "engine/project/dataops/gaps/gap_projects.h"
-#include "engine/project/events/channel_events.h"
+#include "engine/project/events/channel_event_edit.h"
 #include "engine/project/file/follow_up_files.h"
 #include "engine/project/file/online_recovery.h"
 #include "engine/project/file/project_file.h"
@@ -303,6 +303,7 @@ void ProcessFileFlags(CProject& project)
         views.UpdateAllViews(project, ProjectViewHint::RecordedDataChanged);
     if (serviceJobs.Take(ServiceJob::ReadChannelEvents))
         ReadChannelEvents(project);
+    AddWaitingEvents(project);
 
     ServeStartAndStop(project);
     if (jobs.Take(ProjectJob::MeasurementEnded))

@@ -221,15 +221,10 @@ bool SetChannelEvent(CProject& project, OleDate time, Channel& channel, const QS
     if (type < 1 || type > TypeCount)
         return false;
     const LoginInfo user = GetLoginInfo();
-    AddChannelEvent(channel,
-                    {time.Clock(), text, color == OwnColor ? channel.settings.color : static_cast<Color>(color),
-                     type - 1, user.name, user.userId},
-                    &project);
-    const bool inBatchFile = project.settings.origin == ProjectOrigin::BatchFile;
-    if (SaveChannelEvents(project, {.deleteWhenEmpty = !inBatchFile}) && inBatchFile)
-        Connected<BatchEventHome>().Store(project);
-    project.run.serviceJobs.Set(ServiceJob::RecordedDataChanged);
-    return true;
+    return AddEventBetweenEdits(project, channel,
+                                {time.Clock(), text,
+                                 color == OwnColor ? channel.settings.color : static_cast<Color>(color), type - 1,
+                                 user.name, user.userId});
 }
 
 /// False without a configuration window.

@@ -5,7 +5,7 @@
 #include "common/log/service_message.h"
 #include "common/numbers/crc16.h"
 #include "common/strings/hex_text.h"
-#include "engine/project/events/channel_events.h"
+#include "engine/project/events/channel_event_edit.h"
 #include "engine/project/events/event_log.h"
 #include "engine/project/scan/time_base.h"
 #include "support/qt_printers.h"
@@ -121,6 +121,45 @@ TEST(ChannelEvents, SurviveTheirFile)
     EXPECT_FALSE(FileExists(path));
     RestoreChannelEvents(*project, copy);
     EXPECT_EQ(CopyChannelEvents(*project), copy);
+}
+
+TEST(ChannelEvents, ThoseOfScriptsWaitForTheUserWhoIsEditing)
+{
+    const auto project = MakeTestProject();
+    const auto texts = [&] {
+        QStringList all;
+        for (const ChannelEventInfo& event : project->channels[1].events)
+            all += event.text;
+        return all.join(' ');
+    };
+    ASSERT_TRUE(AddEventBetweenEdits(*project, project->channels[1], Event(10, "first")));
+    const QByteArray stored = ReadTestFile(TestPath("Plant.pce"));
+    for (const bool commits : {true, false}) {
+        auto edit = ChannelEventEdit::Begin(*project);
+        ASSERT_TRUE(edit);
+        ChannelEventInfo* const mine = edit->Find(edit->Add(2, 20));
+        EXPECT_TRUE(AddEventBetweenEdits(*project, project->channels[1], Event(5, "script")));
+        AddWaitingEvents(*project);
+        mine->text = "user";
+        if (commits) {
+            EXPECT_TRUE(edit->Commit());
+        }
+        edit.reset();
+        AddWaitingEvents(*project);
+        EXPECT_EQ(texts(), commits ? "script first user" : "script script first user");
+    }
+
+    // Another program has edited the file, and goes on with it.
+    WriteTestFile(TestPath("Plant.pce"), stored);
+    project->events.channelEventFileTime -= 1;
+    {
+        const platform::File editor(TestPath("Plant.pce"), platform::OpenMode::ReadWrite, platform::Share::DenyWrite);
+        EXPECT_TRUE(AddEventBetweenEdits(*project, project->channels[1], Event(30, "last")));
+        AddWaitingEvents(*project);
+        EXPECT_EQ(ReadTestFile(TestPath("Plant.pce")), stored);
+    }
+    AddWaitingEvents(*project);
+    EXPECT_EQ(texts(), "first last");
 }
 
 TEST(ChannelEvents, BadFilesLoseNothing)
