@@ -7,6 +7,7 @@
 #include "engine/project/model/project.h"
 #include "engine/project/queues/command_queue.h"
 #include "engine/project/runtime/scan_requests.h"
+#include "engine/project/runtime/start_options.h"
 #include "features/batch/session/batch_manager.h"
 #include "features/external_control/ecs_login.h"
 
@@ -250,7 +251,9 @@ void ApplyProjectCommand(ECSInfo& image)
     CProject& project = **found;
     const auto command = static_cast<EcsCommand>(word);
     if (command == EcsCommand::Start && !project.IsMeasuring())
-        PostCommand({.code = MF_CMD_START_PROJECT, .projectGuid = project.settings.guid},
+        PostCommand({.code = MF_CMD_START_PROJECT,
+                     .param2 = static_cast<int>(StartByMachine.Raw()),
+                     .projectGuid = project.settings.guid},
                     PostMode::UnlessQueuedForProject);
     else if (command == EcsCommand::Stop && project.IsMeasuring())
         RequestAtOnce(project, ScanRequest::Stop);

@@ -168,7 +168,10 @@ TEST_F(Ecs, AControllerStartsTheProjectThatHasTheWholeName)
     const auto oven = engine.MakeProject(meter.Index(), "Oven");
     const std::vector<std::uint16_t> start{1, 0, 0, 'o' << 8 | 'v', 'e' << 8 | 'n', 0, 0};
     EcsUnits().WriteRegisters(0, 0, start);
-    EXPECT_EQ(NextCommand(MF_CMD_START_PROJECT).projectGuid, oven->settings.guid);
+    const MainFrameCommandInfo command = NextCommand(MF_CMD_START_PROJECT);
+    EXPECT_EQ(command.projectGuid, oven->settings.guid);
+    meter.Answer(DEV_CMD_TEST_DEVICE, DEV_STATUS_ERROR);
+    EXPECT_EQ(engine.Start(*oven, StartOptions::FromRaw(command.param2)), StartResult::Started) << "without a question";
 }
 
 TEST_F(Ecs, APortThatIsTakenIsLogged)

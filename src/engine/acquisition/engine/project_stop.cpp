@@ -279,10 +279,9 @@ void WaitForNextExternalStart(CProject& project)
         project.batch.linked)
         return;
     project.run.requests.Set(ScanRequest::SkipChannelCheck);
-    // Its devices may have been switched off with the machine. Nobody need be there to answer a question.
-    constexpr StartOptions Unattended{StartOption::Silent, StartOption::NeverSuspend};
+    // Its devices may have been switched off with the machine.
     PostCommand({.code = MF_CMD_START_PROJECT,
-                 .param2 = static_cast<int>(Unattended.Raw()),
+                 .param2 = static_cast<int>(StartByMachine.Raw()),
                  .projectGuid = project.settings.guid,
                  .dueTime = GetLocalTimeSeconds() + RestartDelaySeconds});
 }

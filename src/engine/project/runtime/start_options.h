@@ -17,6 +17,9 @@ enum class StartOption : std::uint32_t {
 };
 using StartOptions = Flags<StartOption>;
 
+/// For the start that a machine asks for: nobody need be there to answer a question.
+inline constexpr StartOptions StartByMachine{StartOption::Silent, StartOption::NeverSuspend};
+
 /// How a start ended. Remote clients and automation get the number.
 enum class StartResult : std::int32_t {
     AlreadyRunning = 2,
