@@ -10,6 +10,7 @@
 #include "engine/devices/commands/device_command_block.h"
 #include "engine/devices/table/device_interface_data.h"
 #include "engine/project/logging/logging_means.h"
+#include "engine/project/math/math_preparation.h"
 #include "engine/project/model/channels/formula_references.h"
 #include "engine/project/model/interfaces/measurement_control.h"
 #include "engine/project/model/project.h"
@@ -73,6 +74,8 @@ bool ContinueProject(CProject& project)
         BeginMeans(project);
         for (const LoggingService service : {LoggingService::Cloud, LoggingService::Sql})
             ResetLoggingMeans(project, service);
+        const std::scoped_lock mathLock(project.math.lock);
+        ResumeControllers(project.math.running);
     }
     project.run.requests.Set(ScanRequest::MarkPauseEnd);
     project.run.state.Set({RunState::Polling, RunState::ScanArmed});

@@ -367,6 +367,7 @@ UpnValue PIDInfo::Step(FunctionArguments arguments, const ScanMoment& scan)
     const double input = arguments[0].IsValid() ? arguments[0].value : lastInput.value_or(UnusableInput);
     if (input >= UnusableInput)
         return MissingValue;
+    const bool followsPause = lastInput && !lastTime;
     lastInput = input;
     const ControllerCall call(arguments);
     if (call.manual) {
@@ -379,7 +380,7 @@ UpnValue PIDInfo::Step(FunctionArguments arguments, const ScanMoment& scan)
     lastTime = scan.time;
     const double error = call.setPoint - input;
     const double next = NextIntegral(*this, call, error, elapsed);
-    const double derivative = elapsed != 0 ? (error - lastError) / elapsed : 0;
+    const double derivative = elapsed != 0 && !followsPause ? (error - lastError) / elapsed : 0;
     lastError = error;
 
     const double integralPart = call.resetTime != 0 ? next / call.resetTime : 0;

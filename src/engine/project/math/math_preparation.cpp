@@ -212,6 +212,12 @@ void ShiftMathTimes(CProject& project, double jump)
     ShiftMathTimes(project.math.running, jump);
 }
 
+void ResumeControllers(MathStateSet& set)
+{
+    for (PIDInfo& controller : set.controllers)
+        controller.lastTime.reset();
+}
+
 void ResetMathState(MathStateSet& set, RecordedChannels& channels, TimeValue time, bool resetTotalizers)
 {
     ResetFunctions(set);

@@ -28,6 +28,9 @@ void ShiftMathTimes(CProject& project, double jump);
 /// The same for a set alone: a reader's, where the recording shows that the clock was set.
 void ShiftMathTimes(MathStateSet& set, double jump);
 
+/// The next scan is the first after a pause, which controllers must not integrate.
+void ResumeControllers(MathStateSet& set);
+
 /// Before recorded data is evaluated from `time` on: for a reader's own set and channels.
 void ResetMathState(MathStateSet& set, RecordedChannels& channels, TimeValue time, bool resetTotalizers);
 

@@ -760,6 +760,27 @@ TEST_F(Acquisition, APausedProjectRecordsNothingThoughItsDeviceIsPolledForAnothe
     EXPECT_EQ(other->run.scanCount, 7);
 }
 
+TEST_F(Acquisition, AControllerIntegratesNoPause)
+{
+    Channel& output = AddTestMathChannel(*project, "PID(X1,10,1,100,0)");
+    meter.SetValues({5});
+    Start();
+    Scan({5, 5});
+    const float before = output.run.current.value;
+    ASSERT_TRUE(PauseProject(*project));
+    engine.Run(1000, 10);
+    ASSERT_TRUE(ContinueProject(*project));
+    engine.Pass();
+    EXPECT_NEAR(output.run.current.value, before + 0.05, 0.001);
+
+    const float after = output.run.current.value;
+    engine.Stop(*project);
+    RecordedDataReader reader(*project);
+    while (reader.Next()) {
+    }
+    EXPECT_NEAR(reader.Value(2).value, after, 0.001);
+}
+
 TEST_F(Acquisition, AProjectThatIsResumedAsPausedCanBeContinued)
 {
     ASSERT_EQ(engine.Start(*project, StartOption::WaitForStart), StartResult::Started);

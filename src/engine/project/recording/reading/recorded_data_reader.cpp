@@ -338,6 +338,8 @@ void RecordedDataReader::Evaluate()
     if (!m_decoded || std::exchange(m_evaluated, true) || !m_decoder.Evaluates())
         return;
     FollowClockJump();
+    if (m_flags.Has(BlockFlag::PauseEnd))
+        ResumeControllers(m_decoder.Math());
     m_decoder.Evaluate(m_time, m_section.start, static_cast<int>(m_next - m_section.firstBlock),
                        m_needsSteps ? Step() : 0);
     StoreCheckpointWhenDue();
