@@ -12,7 +12,9 @@
 
 namespace {
 
-constexpr std::size_t BytesPerStep = 4 << 20;
+constexpr std::size_t BytesAtOnce = 4 << 20; ///< take no thread
+/// Whoever maps memory, as for a large block, waits for the step that is under way.
+constexpr std::size_t BytesPerStep = 1 << 20;
 
 std::atomic<std::int64_t> unfetchedBytes = 0;
 
@@ -72,7 +74,7 @@ void* platform::AllocateZeroed(std::size_t bytes)
     void* const memory = mmap(nullptr, bytes, PROT_READ | PROT_WRITE, MAP_PRIVATE | MAP_ANONYMOUS, -1, 0);
     if (memory == MAP_FAILED)
         throw std::bad_alloc();
-    if (bytes > BytesPerStep)
+    if (bytes > BytesAtOnce)
         FetchInBackground(memory, bytes);
     else
         FetchPages(memory, bytes);
@@ -81,7 +83,7 @@ void* platform::AllocateZeroed(std::size_t bytes)
 
 void platform::FreeZeroed(void* memory, std::size_t bytes)
 {
-    if (bytes <= BytesPerStep) {
+    if (bytes <= BytesAtOnce) {
         munmap(memory, bytes);
         return;
     }

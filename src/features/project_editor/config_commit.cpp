@@ -9,6 +9,7 @@
 #include "common/format.h"
 #include "common/log/log.h"
 #include "common/prompts.h"
+#include "common/step_painting.h"
 #include "common/system/gui_call.h"
 #include "common/system/program_state.h"
 #include "common/texts.h"
@@ -184,8 +185,10 @@ void AssignUniqueIds(const ConfigSession& session)
 bool Prepare(ConfigSession& session)
 {
     CProject& edited = *session.editProject;
+    PaintBetweenSteps();
     AssignUniqueIds(session);
     InitScanDevices(edited);
+    PaintBetweenSteps();
     if (!KeepsDataReadable(session))
         return false;
     StoreImageExports(session);
@@ -194,13 +197,6 @@ bool Prepare(ConfigSession& session)
     if (session.document->IsMeasuring() && TestInvalidData(edited, {DataTest::Math}) != InvalidData::None)
         return false;
     return ConfirmRecomputedSums(session) && Connected<PluginHooks>().CheckProjectConfiguration(edited);
-}
-
-/// With thousands of channels, the checks have taken a while, and so does the hand-over.
-void PaintWindows()
-{
-    const OnlyPainting onlyPainting;
-    Connected<Prompts>().PaintWindows(false);
 }
 
 /// What others have changed since the window opened.
@@ -232,7 +228,7 @@ ConfigurationChanges FollowDocument(ConfigSession& session)
 
 bool TakeOverWorkingCopy(ConfigSession& session)
 {
-    PaintWindows();
+    PaintBetweenSteps();
     CProject& document = *session.document;
     CProject& edited = *session.editProject;
     const int oldReference = document.settings.zeroMeasurement.selected;

@@ -12,6 +12,7 @@
 #include "common/log/service_message.h"
 #include "common/log/step_trace.h"
 #include "common/prompts.h"
+#include "common/step_painting.h"
 #include "common/system/program_state.h"
 #include "common/texts.h"
 #include "engine/acquisition/engine/project_control.h"
@@ -226,8 +227,10 @@ StartResult PrepareRecording(CProject& project, StartOptions options)
     project.saving.freeSpace = FreeSpaceState::Normal;
 
     TraceMarker(project, "PM18");
+    PaintBetweenSteps();
     if (!InitMath(project))
         return FailWithTrace("InitMath failed");
+    PaintBetweenSteps();
     TraceMarker(project, "PM19");
     if (TestInvalidData(project, DataTest::Math) != InvalidData::None)
         return FailWithTrace("TestInvalidData failed");
@@ -386,6 +389,7 @@ StartResult DAManager::PrepareMeasurement(CProject& project, StartOptions option
                 SaveSecondCopyProjectFile(project);
             RepairBeforeRecording(project);
             FetchLeftovers(project);
+            PaintBetweenSteps();
             result = FindDevices(project, options);
         }
         if (IsPositive(result))

@@ -7,6 +7,7 @@
 #include "common/files/paths.h"
 #include "common/format.h"
 #include "common/log/service_message.h"
+#include "common/step_painting.h"
 #include "common/texts.h"
 #include "common/time/clock.h"
 #include "engine/audit/audit_trail.h"
@@ -243,15 +244,13 @@ void SaveEventsOfRenumbered(CProject& project, const std::vector<int>& formerIds
                                   GetChannelEventFileName(project)));
 }
 
-/// Made before the measurement is held off, but after the last message: a script or a remote user may change the
-/// configuration while it shows.
-ChannelList CopyChannels(const CProject& configuration)
+/// For what takes long with many channels. Before the measurement is held off, but after the last message: a script or
+/// a remote user may change the configuration while it shows.
+void PrepareChange(const CProject& configuration, const std::function<void()>& work)
 {
     if (configuration.channels.Count() < ManyChannels)
-        return configuration.channels;
-    ChannelList copy;
-    DoLongWork("Saving project...", BusyFlag::NoCancel, [&](const WorkReport&) { copy = configuration.channels; });
-    return copy;
+        return work();
+    DoLongWork("Saving project...", BusyFlag::NoCancel, [&](const WorkReport&) { work(); });
 }
 
 /// The caller holds the measurement off the project, and renames the second copies afterwards.
@@ -309,7 +308,8 @@ void ApplyConfiguration(CProject& project, CProject& configuration, TakeMath tak
     WaitUntilUnused(project);
     PrepareFiles(project, configuration);
     AdaptOrDropBands(project, configuration);
-    ChannelList channels = CopyChannels(configuration);
+    ChannelList channels;
+    PrepareChange(configuration, [&] { channels = CopyPreparedChannels(configuration); });
     const std::vector<int> formerIds = ReadEventsOfChannels(project);
     std::vector<RenamedFile> renamed;
     {
@@ -346,9 +346,13 @@ StartResult ChangeRunningProject(CProject& project, CProject& configuration, Tak
             EndDeviceMeasurement(configuration, devices->added);
         devices.reset();
     }
-    ChannelList channels = CopyChannels(configuration);
+    ChannelList channels;
+    std::vector<DeviceUpdateInfo> levelsInDevices;
+    PrepareChange(configuration, [&] {
+        channels = CopyPreparedChannels(configuration);
+        levelsInDevices = ListDeviceLevels(project);
+    });
     const std::vector<int> formerIds = ReadEventsOfChannels(project);
-    const std::vector<DeviceUpdateInfo> levelsInDevices = ListDeviceLevels(project);
     bool hasDeviceData = false;
     std::vector<RenamedFile> renamed;
     {
@@ -359,6 +363,7 @@ StartResult ChangeRunningProject(CProject& project, CProject& configuration, Tak
         else if (devices)
             DeviceChannelCheck(project);
     }
+    PaintBetweenSteps();
     SaveEventsOfRenumbered(project, formerIds);
     project.run.jobs.Set(ProjectJob::SettingsChanged);
     if (devices) {

@@ -209,8 +209,6 @@ void TakeChannels(CProject& project, ChannelList channels)
     }
     std::swap(project.channels, channels);
     project.views.retiredChannels.push_back(std::move(channels));
-    for (Channel& channel : project.channels)
-        ResolveAlarmReferences(channel, project);
 }
 
 /// The current alarms follow their channels, and go with them.
@@ -392,7 +390,15 @@ bool FitsRecordedData(const CProject& project, const CProject& configuration)
 
 void TakeOverConfiguration(CProject& project, const CProject& source, TakeMath takeMath, bool wholeLists)
 {
-    TakeOverConfiguration(project, source, source.channels, takeMath, wholeLists);
+    TakeOverConfiguration(project, source, CopyPreparedChannels(source), takeMath, wholeLists);
+}
+
+ChannelList CopyPreparedChannels(const CProject& source)
+{
+    ChannelList channels = source.channels;
+    for (Channel& channel : channels)
+        ResolveAlarmReferences(channel, source);
+    return channels;
 }
 
 void TakeOverConfiguration(CProject& project, const CProject& source, ChannelList channels, TakeMath takeMath,
@@ -486,8 +492,13 @@ void CopyRunState(Channel& channel, const Channel& source)
     settings.uniqueId = old.uniqueId;
     settings.divisor = old.divisor;
     for (int level = 0; level < AlarmLevelCount; ++level) {
-        settings.levels[level].flags.Clear(RunTimeLevelFlags);
-        settings.levels[level].flags.Set(old.levels[level].flags.Load() & RunTimeLevelFlags);
+        AlarmLevelFlags& flags = settings.levels[level].flags;
+        const auto running = old.levels[level].flags.Load() & RunTimeLevelFlags;
+        // An atomic change takes longer than all else here.
+        if ((flags.Load() & RunTimeLevelFlags) == running)
+            continue;
+        flags.Clear(RunTimeLevelFlags);
+        flags.Set(running);
     }
     if (settings.deviceType != old.deviceType || settings.specifier != old.specifier ||
         settings.inputName != old.inputName)

@@ -50,7 +50,8 @@ bool FitsRecordedData(const CProject& project, const CProject& configuration);
 /// state. `wholeLists` is for a new project that is made from a template.
 void TakeOverConfiguration(CProject& project, const CProject& source, TakeMath takeMath, bool wholeLists);
 
-/// The same with a copy of the source's channels, which takes long when they are many.
+/// The same with the source's `CopyPreparedChannels`, which takes long when they are many. Any thread may make it.
+ChannelList CopyPreparedChannels(const CProject& source);
 void TakeOverConfiguration(CProject& project, const CProject& source, ChannelList channels, TakeMath takeMath,
                            bool wholeLists);
 

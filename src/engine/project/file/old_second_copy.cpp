@@ -67,16 +67,28 @@ bool IsOtherOwner(const ProjectFileIdentity& copy, const CProject& project)
            (OwnerMark(copy.guid) != OwnerMark(project.settings.guid) || IsTwinOf(copy.secondCopyOf, project));
 }
 
+struct StoredChannel {
+    int id = 0;
+    DeviceType deviceType{};
+    int specifier = 0;
+    QString inputName;
+
+    std::weak_ordering operator<=>(const StoredChannel&) const = default;
+};
+
 /// In the order of their values. The ids begin anew in a project without data, and then say little.
-std::vector<std::pair<int, QString>> StoredChannels(const CProject& project, bool withInputs)
+std::vector<StoredChannel> StoredChannels(const CProject& project, bool withInputs)
 {
-    std::vector<std::pair<int, QString>> channels;
+    std::vector<StoredChannel> channels;
+    channels.reserve(project.channels.Count());
     for (const Channel& channel : project.channels) {
-        const auto [type, specifier] = DeviceOf(channel);
-        if (channel.IsStored())
-            channels.emplace_back(channel.settings.uniqueId,
-                                  withInputs ? Format("%d %d %s", type, specifier, channel.settings.inputName)
-                                             : QString());
+        if (!channel.IsStored())
+            continue;
+        StoredChannel& stored = channels.emplace_back(channel.settings.uniqueId);
+        if (withInputs) {
+            const DeviceId device = DeviceOf(channel);
+            stored = {stored.id, device.type, device.specifier, channel.settings.inputName};
+        }
     }
     std::ranges::sort(channels);
     return channels;

@@ -10,6 +10,7 @@
 #include "common/log/log.h"
 #include "common/log/service_message.h"
 #include "common/prompts.h"
+#include "common/step_painting.h"
 #include "common/strings/stored_text.h"
 #include "common/system/program_state.h"
 #include "common/texts.h"
@@ -270,6 +271,7 @@ private:
         MakeDataFileName(m_project);
         if (!m_options.dataFilePath.isEmpty())
             m_project.files.dataFile = m_options.dataFilePath;
+        PaintBetweenSteps();
         if (!InitMath(m_project, IsQuiet()))
             return ProjectOpenResult::Failed;
         UpdateSetDeviceFlag(m_project);

@@ -38,7 +38,7 @@ namespace {
 constexpr int LeastQueryRetries = 3;
 constexpr int DevicesPerQueryRetry = 5;
 
-/// Finds inputs in the devices' channel tables in constant time.
+/// Finds inputs in the devices' channel tables without looking through them.
 class InputIndex {
 public:
     /// The first entry of that name, or -1.
@@ -48,22 +48,36 @@ public:
             return -1;
         const std::vector<DeviceChannelInfo>& inputs = GetDevice(device).channelInfo;
         const auto [place, added] = m_tables.try_emplace(device);
-        auto& [inputOfName, next] = place->second;
+        auto& [isSorted, inputOfName, next] = place->second;
         if (added) {
-            inputOfName.reserve(std::ssize(inputs));
-            for (int input = static_cast<int>(inputs.size()) - 1; input >= 0; --input)
+            isSorted =
+                std::ranges::adjacent_find(inputs, std::not_fn(ComesBefore), &DeviceChannelInfo::name) == inputs.end();
+            for (int input = isSorted ? -1 : static_cast<int>(inputs.size()) - 1; input >= 0; --input)
                 inputOfName.insert(inputs[input].name, input);
         }
         // Mostly, the channels stand in the order of the inputs.
-        const bool unique = inputOfName.size() == std::ssize(inputs);
-        const int found =
-            unique && next < std::ssize(inputs) && inputs[next].name == name ? next : inputOfName.value(name, -1);
+        const bool unique = isSorted || inputOfName.size() == std::ssize(inputs);
+        const bool isNext = unique && next < std::ssize(inputs) && inputs[next].name == name;
+        const int found = isNext ? next : isSorted ? FindSorted(inputs, name) : inputOfName.value(name, -1);
         next = found + 1;
         return found;
     }
 
 private:
+    /// "2" comes before "10".
+    static bool ComesBefore(const QString& a, const QString& b)
+    {
+        return a.size() != b.size() ? a.size() < b.size() : a < b;
+    }
+
+    static int FindSorted(const std::vector<DeviceChannelInfo>& inputs, const QString& name)
+    {
+        const auto place = std::ranges::lower_bound(inputs, name, ComesBefore, &DeviceChannelInfo::name);
+        return place != inputs.end() && place->name == name ? static_cast<int>(place - inputs.begin()) : -1;
+    }
+
     struct Table {
+        bool isSorted = false; ///< by `ComesBefore`, so that it needs no hash
         QHash<QString, int> inputOfName;
         int next = 0; ///< the one after that which was found last
     };

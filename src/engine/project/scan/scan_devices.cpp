@@ -159,7 +159,7 @@ void AddActionOutputDevices(CProject& project, const AlarmLevelSettings& level)
     }
 }
 
-void AddChannelOutputDevices(CProject& project, const ChannelSettings& channel)
+void AddChannelOutputDevices(CProject& project, const ChannelSettings& channel, bool hasOutputActions)
 {
     for (const ChannelOutput& output : channel.outputs)
         AddAnalogOutputDevice(project, output.outputName);
@@ -167,6 +167,8 @@ void AddChannelOutputDevices(CProject& project, const ChannelSettings& channel)
         if (output.enabled)
             AddAnalogOutputDevice(project, output.outputName);
     }
+    if (!hasOutputActions)
+        return;
     for (const AlarmLevelSettings& level : channel.levels) {
         if (level.enabled)
             AddActionOutputDevices(project, level);
@@ -279,8 +281,10 @@ void CollectOutputDevices(CProject& project)
     if (external.stopEnabled)
         AddExternalInputDevice(project, external.stopInput);
 
+    const bool hasOutputActions =
+        std::ranges::count(project.settings.alarms.actions, ALARM_ACTION_OUTPUT, &AlarmActionInfo::type) > 0;
     for (const Channel& channel : project.channels)
-        AddChannelOutputDevices(project, channel.settings);
+        AddChannelOutputDevices(project, channel.settings, hasOutputActions);
     for (const QString& name : DigitalOutputNames(project.settings.screens))
         AddScanDevice(project, DeviceOfPoint(DigitalOutputList(), FindDigitalOutput(name)), ScanDeviceUse::None, true);
     for (const QString& name : AnalogOutputNames(project.settings.screens))

@@ -16,8 +16,12 @@ void AssignUniqueColors(CProject& project)
         channel.prepared.secondDisplayColor = GetUniqueColor(project, channel.settings.color);
         for (int index = 0; index < AlarmLevelCount; ++index) {
             const AlarmLevelSettings& level = channel.settings.levels[index];
-            channel.prepared.levels[index].displayColor =
-                level.enabled ? GetUniqueColor(project, level.colour) : noColor;
+            Color& shade = channel.prepared.levels[index].displayColor;
+            // Most levels are off, and writing to all of them takes long.
+            if (level.enabled)
+                shade = GetUniqueColor(project, level.colour);
+            else if (shade != noColor)
+                shade = noColor;
         }
     }
 }

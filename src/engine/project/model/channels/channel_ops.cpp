@@ -151,8 +151,13 @@ void UpdateLevelActionFlags(Channel& channel, const CProject& project, int level
         hasMessage |= type == ALARM_ACTION_MESSAGE;
         hasOutput |= type == ALARM_ACTION_OUTPUT;
     }
-    settings.flags.Assign(ALARM_FLAG_HAS_MESSAGE, hasMessage);
-    settings.flags.Assign(ALARM_FLAG_HAS_OUTPUT, hasOutput);
+    // Mostly nothing changes, and for all levels of thousands of channels atomic changes take long.
+    const auto assign = [&settings](AlarmLevelFlag flag, bool on) {
+        if (settings.flags.Has(flag) != on)
+            settings.flags.Assign(flag, on);
+    };
+    assign(ALARM_FLAG_HAS_MESSAGE, hasMessage);
+    assign(ALARM_FLAG_HAS_OUTPUT, hasOutput);
 }
 
 void SetBufferSelection(Channel& channel, bool selected)

@@ -7,6 +7,7 @@
 std::vector<int> ChannelIds(const CProject& project)
 {
     std::vector<int> ids;
+    ids.reserve(project.channels.Count());
     for (const Channel& channel : project.channels)
         ids.push_back(channel.settings.uniqueId);
     return ids;
@@ -19,6 +20,7 @@ std::optional<ChannelRenumbering> FollowChannels(const std::vector<int>& idsBefo
         return std::nullopt;
     // A project file may have doubled ids. Channels that share one keep their order.
     QHash<int, int> numberOfId;
+    numberOfId.reserve(std::ssize(ids));
     std::vector<int> nextOfSameId(ids.size() + 1);
     for (int number = static_cast<int>(ids.size()); number > 0; --number)
         nextOfSameId[number] = std::exchange(numberOfId[ids[number - 1]], number);
