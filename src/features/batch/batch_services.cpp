@@ -1,8 +1,12 @@
 #include "features/batch/batch_services.h"
 
 #include "common/connector.h"
+#include "common/files/crc_trailer.h"
+#include "common/files/file_content.h"
+#include "common/files/files.h"
 #include "engine/hooks/batch_files.h"
 #include "engine/project/events/channel_event_edit.h"
+#include "engine/project/events/event_log.h"
 #include "engine/project/file/file_names.h"
 #include "engine/project/model/project.h"
 #include "features/batch/batch_windows.h"
@@ -27,6 +31,30 @@ std::optional<BatchFileHeader> HeaderOf(const CProject& project)
 {
     return project.settings.origin == ProjectOrigin::BatchFile ? ReadBatchFileHeader(project.files.batchFilePath)
                                                                : std::nullopt;
+}
+
+/// The log is written as this program knows it, and somebody else may have added to the batch file since.
+bool KeepEntriesOfOthers(const QString& logFile, CProject& project)
+{
+    constexpr char EntryMark = '\x01';
+    const std::optional<BatchFileHeader> header = HeaderOf(project);
+    const MemberPlace place = header ? header->Place(batch_member::EventLog) : MemberPlace();
+    File file = OpenFileShared(project.files.batchFilePath, OpenMode::Read);
+    if (place.size == 0 || !file.Seek(place.offset))
+        return true;
+    QByteArray log = ReadFileToBuffer(logFile);
+    StripCrcTrailerFromBuffer(log);
+    const qsizetype known = log.size();
+    for (const QByteArray& stored : file.Read(place.size).split(EntryMark).mid(1)) {
+        const QByteArray entry = EntryMark + stored.first(stored.indexOf('\n', stored.indexOf('\n') + 1) + 1);
+        if (!log.contains(entry))
+            log += entry;
+    }
+    if (log.size() == known)
+        return true;
+    const bool written = WriteFileWithCrc(logFile, log, true);
+    ReadEventLog(project, true);
+    return written;
 }
 
 class BatchFileServices : public BatchFiles {
@@ -69,7 +97,7 @@ public:
     }
     bool ReplaceEventLogMember(const QString& logFile, CProject& project) override
     {
-        return ReplaceBatchMember(project, batch_member::EventLog, logFile);
+        return KeepEntriesOfOthers(logFile, project) && ReplaceBatchMember(project, batch_member::EventLog, logFile);
     }
     void OnProjectModified(CProject& project) override
     {

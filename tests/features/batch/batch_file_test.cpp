@@ -9,6 +9,7 @@
 #include "engine/project/model/state/auto_file_state.h"
 #include "engine/project/model/state/event_state.h"
 #include "engine/project/model/state/save_target.h"
+#include "engine/project/recording/reading/recorded_data_reader.h"
 #include "engine/project/saving/project_upkeep.h"
 #include "features/batch/file/batch_packing.h"
 #include "features/batch/file/electronic_record.h"
@@ -231,6 +232,30 @@ TEST_F(ElectronicRecord, WhatIsAddedToAnOpenedBatchIsThereNextTimeAndItsDataStay
     CloseProject(*batch);
     CloseProject(*again);
     EXPECT_THAT(Unpacked(), testing::IsEmpty());
+}
+
+TEST_F(ElectronicRecord, WhatOthersAddToAnOpenBatchFileStays)
+{
+    project->settings.format.saveMode = SaveMode::ChangedValues;
+    const QString path = RecordAndFile();
+    const auto batch = OpenBatchFile(path);
+    ASSERT_TRUE(batch);
+    // On another computer, which has opened it later.
+    WriteTestFile(TestPath("other.log"), FormatEventLogLine({.time = 5, .text = "Theirs"}));
+    BatchMembers members;
+    ASSERT_TRUE(members.AddFile(batch_member::EventLog, TestPath("other.log")));
+    ASSERT_TRUE(CopyBatchFile(path, path, members));
+
+    int scans = 0;
+    for (RecordedDataReader reader(*batch); reader.Next(); ++scans)
+        EXPECT_EQ(reader.Value(0).value, 7);
+    EXPECT_EQ(scans, 5);
+    for (const char* text : {"Ours", "Ours again"})
+        EXPECT_TRUE(AddEventLogEntry(*batch, text));
+    const auto again = OpenBatchFile(path);
+    ASSERT_TRUE(again);
+    for (const auto& shown : {batch, again})
+        EXPECT_THAT(shown->events.log, testing::SizeIs(3));
 }
 
 TEST_F(ElectronicRecord, ACutOrForgedFileIsCalledCorruptAndLeavesNothingBehind)

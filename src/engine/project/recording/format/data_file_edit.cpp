@@ -7,9 +7,11 @@
 #include "common/files/path_substitutions.h"
 #include "engine/project/dataops/texts.h"
 #include "engine/project/model/project.h"
+#include "engine/project/model/project_locks.h"
 #include "engine/project/model/state/recorded_data.h"
 #include "engine/project/recording/format/block_format.h"
 #include "engine/project/recording/format/data_file_index.h"
+#include "engine/project/recording/reading/checkpoints.h"
 #include "platform/atomic_file.h"
 
 #include <algorithm>
@@ -108,4 +110,24 @@ bool RenewIndex(CProject& project, const QString& dataFile)
     }
     const bool isBatchFile = project.settings.origin == ProjectOrigin::BatchFile && format.dataOffset != 0;
     return !isBatchFile || MoveIndexIntoBatchFile(project, format, dataFile);
+}
+
+void FollowBatchFile(CProject& project)
+{
+    if (project.settings.origin != ProjectOrigin::BatchFile)
+        return;
+    const QByteArray header = OpenFileShared(project.files.batchFilePath, OpenMode::Read).Read(BatchHeaderSize);
+    if (header.size() != BatchHeaderSize ||
+        !HasValidCrc({reinterpret_cast<const std::uint8_t*>(header.constData()), BatchHeaderSize}))
+        return;
+    const auto field = [&header](int offset) { return LoadLe<std::uint32_t>(header.constData() + offset); };
+    const std::scoped_lock lock(DataFileLock());
+    RecordedData& recorded = project.recorded;
+    if (recorded.dataOffset == field(DataOffsetField))
+        return;
+    recorded.dataOffset = field(DataOffsetField);
+    const bool hasIndex = field(IndexOffsetField) != NoMember;
+    recorded.indexOffset = hasIndex ? field(IndexOffsetField) : 0;
+    recorded.indexLength = hasIndex ? field(IndexSizeField) : 0;
+    ForgetRecordedPositions(project);
 }

@@ -21,3 +21,6 @@ bool ReplaceFileRange(const QString& path, std::int64_t from, std::int64_t to, Q
 /// After blocks have moved: writes the index anew, and into the batch file if that has an index section. Fixed blocks
 /// need none.
 bool RenewIndex(CProject& project, const QString& dataFile);
+
+/// Somebody else may have added to the batch file that the project shows, which moves the data behind it. Any thread.
+void FollowBatchFile(CProject& project);

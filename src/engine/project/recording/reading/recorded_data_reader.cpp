@@ -1,4 +1,5 @@
 #include "engine/project/recording/reading/recorded_data_reader.h"
+#include "engine/project/recording/format/data_file_edit.h"
 
 #include "common/busy.h"
 #include "common/files/files.h"
@@ -87,6 +88,7 @@ RecordedDataReader::~RecordedDataReader() = default;
 
 void RecordedDataReader::ListFiles()
 {
+    FollowBatchFile(m_project);
     m_files.clear();
     if (m_options.file.isEmpty() && m_project.settings.autoFile.IsOn())
         m_files = ListAutoFiles(m_project, m_options.fileNames);
