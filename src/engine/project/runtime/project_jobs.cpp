@@ -167,7 +167,10 @@ void MakeNextElectronicRecord(CProject& project)
     // In the alternative saving folder a batch file would get no data.
     if (record.options == 0 && (project.saving.inAlternativeFolder || AwaitsDisk(project))) {
         lock.unlock();
-        return NoteWaitingRecords(project);
+        // The drive at home may not answer.
+        if (project.saving.inAlternativeFolder)
+            NoteWaitingRecords(project);
+        return;
     }
     files.pendingRecords.erase(files.pendingRecords.begin());
     lock.unlock();
