@@ -849,7 +849,10 @@ TEST_F(RemoteLink, TheCompanionLoadsStartsAndWatchesAProjectOfTheService)
     Picture(frame, "companion");
 
     // A device that the companion has borrowed gets back into the measurement when it goes.
-    ASSERT_TRUE(Connected<RemoteClient>().AskService(ZSERV_MSG_RESUME_DEVICE, {.extra = 1}, 30));
+    // One who has not waited for his answer leaves it to nobody else.
+    Connected<RemoteClient>().AskService(ZSERV_MSG_RESUME_DEVICE, {.extra = 1}, 0);
+    const auto answer = Connected<RemoteClient>().AskService(ZSERV_MSG_RESUME_DEVICE, {.extra = 1}, 30);
+    EXPECT_EQ(answer.value_or(ServiceAnswer()).value, 2) << "borrowed twice";
     Connected<RemoteClient>().ZClientDisconnectAll();
     const auto blocks = server->Recorded().blocks.size();
     EXPECT_TRUE(Eventually([&] {

@@ -24,7 +24,8 @@ void Reply(const AAMCommandInfo& command, int value, int extra = 0)
     RemoteServer& server = Connected<RemoteServer>();
     const int client = server.ZServFindClient(command.requester);
     if (client != RemoteServer::NoClient)
-        server.ZServSendToClient(client, ZCLIENT_MSG_DEVICE_ANSWER, {.value = value, .extra = extra});
+        server.ZServSendToClient(client, ZCLIENT_MSG_DEVICE_ANSWER,
+                                 {.projectGuid = command.question, .value = value, .extra = extra});
 }
 
 void ChangeSuspension(const AAMCommandInfo& command)

@@ -3,6 +3,7 @@
 #include "engine/hooks/remote_messages.h"
 
 #include <QString>
+#include <QUuid>
 
 #include <deque>
 #include <map>
@@ -26,6 +27,7 @@ struct AAMCommandInfo {
     int device = 0;
     int value = 0;
     RemoteRequester requester = RemoteRequester::None; ///< who gets the result
+    QUuid question = {};                               ///< of his, which the result names
 };
 
 /// The device commands of remote clients, which can take seconds or need repeating.

@@ -445,13 +445,14 @@ void ZClient::ZClientSendHistoryScans(int connection)
 
 std::optional<ServiceAnswer> ZClient::AskService(ZServMessage message, const RemotePayload& request, double seconds)
 {
-    // The answer names no request, so only one may be open.
-    const std::scoped_lock asking(m_askingService);
-    const auto take = [this] { return m_inbox.ZServTakeMessageInfo({}, static_cast<int>(ZCLIENT_MSG_DEVICE_ANSWER)); };
-    while (take()) {
-    }
+    // An earlier question may still be answered though the user has cancelled it.
+    RemotePayload question = request;
+    question.projectGuid = QUuid::createUuid();
+    const auto take = [&] {
+        return m_inbox.ZServTakeMessageInfo(question.projectGuid, static_cast<int>(ZCLIENT_MSG_DEVICE_ANSWER));
+    };
     std::optional<RemotePayload> answer;
-    if (ZClientSendMessage(LocalServiceConnection, message, request))
+    if (ZClientSendMessage(LocalServiceConnection, message, question))
         WaitUntil([&] { return (answer = take()) || !IsConnected(LocalServiceConnection); }, seconds);
     return answer ? std::optional(ServiceAnswer{answer->value, answer->extra}) : std::nullopt;
 }

@@ -142,7 +142,6 @@ private:
     qsizetype m_receivedBytes = 0;
     std::atomic<std::uint64_t> m_alarmVersion = 0;
     MessageInbox m_inbox;
-    std::mutex m_askingService;
 
     // GUI thread
     std::array<LinkHistory, ConnectionCount> m_history;

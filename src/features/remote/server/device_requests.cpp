@@ -107,8 +107,8 @@ void OnDeviceConfigChanged(ZServRequest&)
 void QueueDeviceCommand(const ZServRequest& request, AAMCommand code)
 {
     constexpr qsizetype LongestText = 1000;
-    Connected<AutomaticActions>().AddCommand(
-        {code, request.Text().left(LongestText), request.Device(), request.header.p6, request.client->Requester()});
+    Connected<AutomaticActions>().AddCommand({code, request.Text().left(LongestText), request.Device(),
+                                              request.header.p6, request.client->Requester(), request.header.guid});
 }
 
 void OnSuspendDevice(ZServRequest& request)
