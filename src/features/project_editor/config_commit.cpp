@@ -472,6 +472,7 @@ void RemoveStaleFiles(const CProject& project)
         if (!isNamedLike(file, project.settings.polynomialFile) && !isNamedLike(file, project.settings.functionFile))
             RemoveFile(file);
     }
+    RemoveFile(GetRADataPointsPath(project));
 }
 
 bool MayTakeName(const CProject& project)

@@ -95,6 +95,8 @@ void RemoveFollowUpFiles(const QString& path)
         return;
     for (const QString& file : ListFollowUpFiles(path))
         RemoveFile(file);
+    // Consumption of data that are gone: the next project of this name would show it as its own.
+    RemoveFile(ReplaceFileExtension(path, ".radp"));
 }
 
 bool RemoveProjectFile(const QString& path, bool noQuestions)

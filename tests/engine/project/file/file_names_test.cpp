@@ -68,6 +68,7 @@ TEST(ProjectFileNames, OnlyTheProjectsOwnFilesGoWithIt)
     for (const QString& name : others + own)
         WriteTestFile(TestPath("p/" + name), "x");
     EXPECT_EQ(ListFollowUpFiles(TestPath("p/P.pro"), true).size(), own.size());
+    WriteTestFile(TestPath("p/P.radp"), "a consumption that the next project of this name must not show");
     EXPECT_TRUE(RemoveProjectFile(TestPath("p/P.pro"), true));
     EXPECT_EQ(QDir(TestPath("p")).entryList(QDir::Files, QDir::Name), others);
 }
