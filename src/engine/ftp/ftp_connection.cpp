@@ -5,10 +5,14 @@
 #include "common/files/path_substitutions.h"
 #include "common/format.h"
 #include "common/log/log.h"
+#include "common/painted_waits.h"
 #include "common/strings/string_helpers.h"
 #include "engine/ftp/texts.h"
 #include "platform/atomic_file.h"
 #include "platform/io/fixed_ports.h"
+#include "platform/wait_turns.h"
+
+#include <QScopeGuard>
 
 #include <curl/curl.h>
 
@@ -53,10 +57,15 @@ struct FTPConnection::Session {
     {
         [[maybe_unused]] static const CURLcode initialised = curl_global_init(CURL_GLOBAL_DEFAULT);
         handle = curl_easy_init();
+        transfers = curl_multi_init();
     }
     Session(const Session&) = delete;
     Session& operator=(const Session&) = delete;
-    ~Session() { curl_easy_cleanup(handle); }
+    ~Session()
+    {
+        curl_easy_cleanup(handle);
+        curl_multi_cleanup(transfers);
+    }
 
     template <class Value>
     void Set(CURLoption option, Value value)
@@ -84,7 +93,25 @@ struct FTPConnection::Session {
         }
     }
 
+    /// What `curl_easy_perform` does, but the windows stay painted.
+    CURLcode Perform() const
+    {
+        const PaintedWaits waits;
+        if (curl_multi_add_handle(transfers, handle) != CURLM_OK)
+            return CURLE_FAILED_INIT;
+        const auto remove = qScopeGuard([this] { curl_multi_remove_handle(transfers, handle); });
+        for (int running = 1; curl_multi_perform(transfers, &running) == CURLM_OK && running > 0;) {
+            curl_multi_poll(transfers, nullptr, 0, platform::WaitTurnInterval.count(), nullptr);
+            if (!platform::TakeWaitTurn())
+                return CURLE_ABORTED_BY_CALLBACK;
+        }
+        int left = 0;
+        const CURLMsg* const end = curl_multi_info_read(transfers, &left);
+        return end ? end->data.result : CURLE_FAILED_INIT;
+    }
+
     CURL* handle = nullptr;
+    CURLM* transfers = nullptr; ///< has the connection
     QByteArray root;
     QByteArray user;
     QByteArray password;
@@ -157,7 +184,7 @@ bool FTPConnection::Open(const QString& server, int port, const QString& user, c
     m_session->user = ToServerText(user);
     m_session->password = ToServerText(password);
     Transfer login;
-    if (!m_session->handle || !Perform(login))
+    if (!m_session->handle || !m_session->transfers || !Perform(login))
         Close();
     return IsOpen();
 }
@@ -246,7 +273,7 @@ bool FTPConnection::PerformOnce(Transfer& transfer)
         session.Set(CURLOPT_UPLOAD, 1L);
         session.Set(CURLOPT_INFILESIZE_LARGE, curl_off_t{transfer.sourceLeft});
     }
-    transfer.result = curl_easy_perform(session.handle);
+    transfer.result = session.Perform();
     session.Reset();
     if (transfer.result != CURLE_OK)
         WriteTrace(Format("%s (%s)", transfer.lastResponse, curl_easy_strerror(transfer.result)), "FTP error");

@@ -38,6 +38,17 @@ TEST(FtpListing, ReadsThreeFormsAndSkipsNamesThatLeaveTheFolder)
               MakeTimeValue({1, 1, 2025, 1}));
 }
 
+TEST(FtpServerThatHangs, LeavesTheWindowsPainted)
+{
+    const ScriptedPrompts user;
+    const TcpPeer silent;
+    const platform::MovedPort moved(21, silent.Port());
+    FTPConnection ftp;
+    ftp.onProgress = [&user](std::int64_t) { return user.paintCount < 5; };
+    EXPECT_FALSE(ftp.Open("127.0.0.1", 21, "user", "secret"));
+    EXPECT_TRUE(ftp.WasCancelled());
+}
+
 /// With vsftpd, which has no MLSD, or else with pyftpdlib.
 class Ftp : public testing::TestWithParam<bool> {
 protected:
