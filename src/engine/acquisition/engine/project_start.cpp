@@ -7,6 +7,7 @@
 #include "common/log/service_message.h"
 #include "common/log/step_trace.h"
 #include "common/painted_waits.h"
+#include "common/step_painting.h"
 #include "common/system/measurement_rest.h"
 #include "common/system/thread_rules.h"
 #include "common/time/clock.h"
@@ -334,12 +335,15 @@ StartResult AddProject(CProject& project, bool unattended, StartOptions options)
     if (RunAllows(project, TestAction::Scripts) &&
         Connected<ScriptHost>().CallScriptEvent(project, ScriptEvent::StartMeasurement))
         SleepMilliseconds(MillisecondsPerSecond);
+    PaintBetweenSteps();
     PrepareRun(project);
 
+    PaintBetweenSteps();
     JoinRunningProjects(project);
     if (RunAllows(project, TestAction::DigitalOutputs))
         RenewPulsedOutputs(project);
     BeginFirstRecording(project, options);
+    PaintBetweenSteps();
     UpdateExternalControl();
     project.run.jobs.Set({ProjectJob::MeasurementStarted, ProjectJob::RestartOnline, ProjectJob::RefreshTitles});
     TheDAManager().UpdateRunningProjects();
