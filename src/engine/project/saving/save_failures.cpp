@@ -35,8 +35,10 @@ void ReportDiskFull(QueuedSave& request, CProject* project)
             AddDeviceMessage(MessageKind::DiskFull, project->files.path.Get());
         return;
     }
-    // Requests whose failures are not counted are tried ten times a second.
-    if (!std::exchange(request.diskFullReported, true) || request.errorCount > 0)
+    // Requests whose failures are not counted are tried ten times a second. A replaceable one may be that of the
+    // message log, which each report renews.
+    const bool isRepeated = request.errorCount > 0 && !request.flags.Has(SaveFlag::Replaceable);
+    if (!std::exchange(request.diskFullReported, true) || isRepeated)
         AddDeviceMessage(MessageKind::DiskFull, request.path);
 }
 

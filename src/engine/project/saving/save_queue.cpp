@@ -39,6 +39,7 @@ void DropReplaced(SaveQueue& queue, QueuedSave& request)
             return false;
         request.errorCount = queued.errorCount;
         request.lastErrorTime = queued.lastErrorTime;
+        request.diskFullReported = queued.diskFullReported;
         return true;
     });
 }
