@@ -11,6 +11,7 @@
 #include "engine/project/daf/daf_file.h"
 #include "engine/project/daf/daf_list.h"
 #include "engine/project/dataops/autofiles/auto_file_choice.h"
+#include "engine/project/dataops/autofiles/auto_file_list.h"
 #include "engine/project/file/file_names.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/project_locks.h"
@@ -42,21 +43,18 @@ std::optional<QString> AskName(const CProject& project)
 
 QStringList AskDataFiles(const CProject& project, DAFReference reference)
 {
-    std::unique_lock lock(AutoFileListLock());
-    const std::vector<AFInfo> records = project.autoFiles.list;
-    lock.unlock();
+    if (reference == DAFReference::Envelope) {
+        QStringList files;
+        for (const AFInfo& record : SelectAutoFileRecords(project))
+            files += record.path;
+        return files;
+    }
+    const std::vector<AFInfo> records = CopyAutoFileList(project);
     QStringList names;
     for (const AFInfo& record : records)
         names += record.name;
-    const QList<int> chosen = reference == DAFReference::Envelope
-                                  ? SelectAutoFileRecords(project)
-                                  : QList<int>{RunSelectionWindow(names, text::SelectMasterRecord)};
-    QStringList files;
-    for (const int index : chosen) {
-        if (index >= 0 && index < std::ssize(records))
-            files += records[index].path;
-    }
-    return files;
+    const int chosen = RunSelectionWindow(names, text::SelectMasterRecord);
+    return chosen < 0 ? QStringList() : QStringList{records.at(chosen).path};
 }
 
 int AskEntry(const CProject& project)

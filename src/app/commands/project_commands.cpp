@@ -78,19 +78,16 @@ void ShowInfo(CProject& project)
 
 void ConvertToBatchFile(CProject& project)
 {
-    std::optional<int> record;
+    QString name;
     if (project.settings.autoFile.IsOn()) {
         ScanAutoFiles(project, {.progress = true});
-        record = SelectAutoFileRecord(project);
+        const std::optional<AFInfo> record = SelectAutoFileRecord(project);
         if (!record)
             return;
+        name = record->name;
     }
     const std::scoped_lock lock(AutoFileListLock());
-    AutoFileState& files = project.autoFiles;
-    if (!record)
-        files.pendingRecords.push_back({.name = {}, .options = 1});
-    else if (*record < std::ssize(files.list))
-        files.pendingRecords.push_back({.name = files.list[static_cast<std::size_t>(*record)].name, .options = 1});
+    project.autoFiles.pendingRecords.push_back({.name = name, .options = 1});
 }
 
 void SaveAsTemplate(const CProject& project)

@@ -91,17 +91,6 @@ std::vector<int> CamerasWithImages(const CProject& project)
     return cameras;
 }
 
-QStringList FilesToCompare(const CProject& project, const QList<int>& records)
-{
-    const std::scoped_lock lock(AutoFileListLock());
-    QStringList files;
-    for (const int record : records) {
-        if (record < std::ssize(project.autoFiles.list))
-            files += project.autoFiles.list[static_cast<std::size_t>(record)].path;
-    }
-    return files;
-}
-
 bool HasTextOutputChannel(const CProject& project)
 {
     for (const Channel& channel : project.channels) {
@@ -195,8 +184,9 @@ void CompareAutoFileRecords(CProject& project)
     const int fileCount = ScanAutoFiles(project);
     if (!HasValidData(project) || fileCount == 0)
         return;
-    const GraphWindowOptions request{.windowKind = GraphWindowKind::Comparison,
-                                     .compareFiles = FilesToCompare(project, SelectAutoFileRecords(project))};
+    GraphWindowOptions request{.windowKind = GraphWindowKind::Comparison};
+    for (const AFInfo& file : SelectAutoFileRecords(project))
+        request.compareFiles += file.path;
     if (!request.compareFiles.empty())
         OpenProjectWindow(project, WindowKind::Graph, WindowReuse::AlwaysNew, request);
 }

@@ -145,11 +145,7 @@ void ExportDialog::ChooseAutoFiles()
 {
     job.autoFiles.clear();
     ScanAutoFiles(*m_project, {.progress = true});
-    const std::vector<AFInfo> files = CopyAutoFileList(*m_project);
-    for (const int index : SelectAutoFileRecords(*m_project)) {
-        if (index >= std::ssize(files))
-            continue;
-        const AFInfo& file = files[index];
+    for (const AFInfo& file : SelectAutoFileRecords(*m_project)) {
         const TimeRange before = job.autoFiles.isEmpty() ? TimeRange{file.firstTime, file.lastTime} : job.range;
         job.range = {std::min(before.first, file.firstTime), std::max(before.last, file.lastTime)};
         job.autoFiles.append(file.name);

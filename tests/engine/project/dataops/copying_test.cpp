@@ -200,7 +200,26 @@ TEST_F(DataOpsFixture, AutoFilesAreFoundNumberedAndOffered)
     EXPECT_EQ(GetAutoFileName(*project, "B"), "pb");
     EXPECT_EQ(GetAutoFileName(*project, "z"), TestPath("Plant~z.dat"));
     prompts.choices = {1};
-    EXPECT_EQ(SelectAutoFileRecord(*project), 1);
+    EXPECT_EQ(SelectAutoFileRecord(*project)->name, "b");
     EXPECT_TRUE(prompts.choicePrompts[0].entries[0].endsWith(" \t  4 KB"));
     EXPECT_EQ(prompts.choicePrompts[0].entries[2], "c\tCorrupt");
+}
+
+TEST_F(DataOpsFixture, AFileIsTheChosenOneThoughTheSeriesComesRoundMeanwhile)
+{
+    struct SlowUser : Prompts {
+        explicit SlowUser(CProject& project) : list(project.autoFiles.list) {}
+        std::optional<int> Choose(const ChoicePrompt&) override
+        {
+            std::ranges::rotate(list, list.begin() + 1);
+            return 1;
+        }
+        std::optional<QList<int>> ChooseRows(const RowsPrompt&) override { return QList{*Choose({})}; }
+        std::vector<AFInfo>& list;
+    };
+    project->autoFiles.list = {{"00000"}, {"00001"}, {"00002"}};
+    SlowUser user(*project);
+    const Connection<Prompts> connection(user);
+    EXPECT_EQ(SelectAutoFileRecord(*project)->name, "00001");
+    EXPECT_EQ(SelectAutoFileRecords(*project).at(0).name, "00002");
 }

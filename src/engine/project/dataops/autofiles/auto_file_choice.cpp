@@ -46,25 +46,30 @@ QString ChoiceLine(const CProject& project, const AFInfo& file)
 
 } // namespace
 
-QList<int> SelectAutoFileRecords(const CProject& project)
+std::vector<AFInfo> SelectAutoFileRecords(const CProject& project)
 {
+    const std::vector<AFInfo> files = CopyAutoFileList(project);
     RowsPrompt prompt{.caption = Caption(project, text::SelectAutoFileRecordsTitle), .columns = {{}, {}, {}}};
-    for (const AFInfo& file : CopyAutoFileList(project)) {
+    for (const AFInfo& file : files) {
         const bool readable = file.health == AutoFileHealth::Readable;
         prompt.rows.append({file.name, TimesOf(project, file), readable ? SizeOf(file) : QString()});
     }
-    return prompt.rows.isEmpty() ? QList<int>() : SelectRows(prompt).value_or(QList<int>());
+    std::vector<AFInfo> chosen;
+    for (const int row : prompt.rows.isEmpty() ? QList<int>() : SelectRows(prompt).value_or(QList<int>()))
+        chosen.push_back(files.at(row));
+    return chosen;
 }
 
-std::optional<int> SelectAutoFileRecord(const CProject& project)
+std::optional<AFInfo> SelectAutoFileRecord(const CProject& project)
 {
+    const std::vector<AFInfo> files = CopyAutoFileList(project);
     QStringList lines;
-    for (const AFInfo& file : CopyAutoFileList(project))
+    for (const AFInfo& file : files)
         lines += ChoiceLine(project, file);
     if (lines.isEmpty() || IsServiceMode())
         return std::nullopt;
     const int index = RunSelectionWindow(lines, Caption(project, text::SelectAutoFileRecordTitle), -1, ExtraListWidth);
-    return index >= 0 ? std::optional(index) : std::nullopt;
+    return index >= 0 ? std::optional(files.at(index)) : std::nullopt;
 }
 
 void ViewAutoFileRecord(CProject& project)
@@ -72,7 +77,7 @@ void ViewAutoFileRecord(CProject& project)
     if (ScanAutoFiles(project, {.progress = true}) == 0) {
         const std::scoped_lock lock(AutoFileListLock());
         project.autoFiles.selectedIndex = 0;
-    } else if (const auto index = SelectAutoFileRecord(project)) {
-        SelectAutoFile(project, *index, false);
+    } else if (const auto file = SelectAutoFileRecord(project)) {
+        SelectAutoFile(project, FindAutoFile(project, file->name), false);
     }
 }

@@ -102,18 +102,8 @@ bool JoinRecords(const CProject& source, const CProject& target, const std::vect
 
 std::vector<AFInfo> ChooseAutoFileRecords(CProject& project)
 {
-    const auto listNow = [&project] {
-        const std::scoped_lock lock(AutoFileListLock());
-        return project.autoFiles.list;
-    };
     ScanAutoFiles(project);
-    const std::vector<AFInfo> listed = listNow();
-    std::vector<AFInfo> records;
-    for (const int index : SelectAutoFileRecords(project)) {
-        if (index < std::ssize(listed))
-            records.push_back(listed[index]);
-    }
-    return records;
+    return SelectAutoFileRecords(project);
 }
 
 bool DeleteAutoFileRecords(CProject& project, const std::vector<AFInfo>& records)
