@@ -37,6 +37,7 @@
 #include "engine/settings/users/users.h"
 #include "features/scripting/script_languages.h"
 #include "features/scripting/script_runner.h"
+#include "platform/shared_text_block.h"
 #include "support/audit_lines.h"
 #include "support/logged_in_user.h"
 #include "support/scripted_prompts.h"
@@ -641,6 +642,22 @@ TEST_F(Core, ACompanionLeavesWhatSmartQuitKeptToTheServiceAndIsUsableWithoutIt)
     EnterServiceConfigurationMode();
     SetProgramMode(ProgramMode::Normal); // as after the service was removed
     EXPECT_TRUE(IsReadyForCommands());
+}
+
+TEST_F(Core, ACompanionWaitsForASessionFileThatIsAwayAndReportsAnUnreadableOneOnce)
+{
+    const QString session = TestPath("plant.bms");
+    platform::SharedTextBlock service;
+    ASSERT_TRUE(service.Create(NameForWorkFolder("ZELKServiceConnection9")));
+    service.Write("100\n0,0\n" + session.toUtf8() + "\n\n");
+    ScriptedPrompts user;
+    const auto reports = [&] { return user.shown.filter("batch session file").size(); };
+    SyncWithService();
+    EXPECT_EQ(reports(), 0);
+    WriteTestFile(session, "damaged");
+    SyncWithService();
+    SyncWithService();
+    EXPECT_EQ(reports(), 1);
 }
 
 TEST(SmartQuit, AlarmsAreShownWhileAWindowOfTheLastSessionStillAsks)

@@ -4,6 +4,7 @@
 #include "app/core/network_servers.h"
 #include "app/core/texts.h"
 #include "common/connector.h"
+#include "common/files/files.h"
 #include "common/format.h"
 #include "common/log/log.h"
 #include "common/strings/stored_text.h"
@@ -93,6 +94,21 @@ void Publish(Publisher& publisher, const QString& message = {})
 bool HasMessageLine(ServiceState state)
 {
     return state == ServiceState::StartProblem || state == ServiceState::StartingProject;
+}
+
+/// A file whose drive is away may come back. One that cannot be read is reported, and only once.
+bool LoadSessionOfService(const QString& file)
+{
+    static QString unreadable;
+    BatchSession& session = Connected<BatchSession>();
+    if (session.IsLoaded() || file == unreadable || !FileExists(file))
+        return false;
+    // Before the message, during which the next call comes.
+    unreadable = file;
+    if (!session.Load(file))
+        return false;
+    unreadable.clear();
+    return true;
 }
 
 } // namespace
@@ -197,9 +213,7 @@ void SyncWithService()
         client.SetProjectServerConnection(LocalServiceConnection);
         Connected<MainWindow>().OnUpdateFrameTitle();
     }
-    BatchSession& session = Connected<BatchSession>();
-    if (status.state == ServiceState::Running && !status.sessionFile.isEmpty() && !session.IsLoaded() &&
-        session.Load(status.sessionFile)) {
+    if (status.state == ServiceState::Running && LoadSessionOfService(status.sessionFile)) {
         TheAuditTrail().LogProjectAction(AuditAction::BatchSessionLoaded, nullptr, {status.sessionFile});
         if (status.sessionActive)
             client.ConnectToRemoteBatchSession(LocalServiceConnection);
