@@ -1,5 +1,6 @@
 // Two real instances: the service in a process of its own, and the desktop program in this one.
 
+#include "app/commands/project_configuration.h"
 #include "app/commands/rules/rules.h"
 #include "app/core/application.h"
 #include "app/core/documents.h"
@@ -557,8 +558,16 @@ TEST_F(RemoteLink, AClientPreparesStartsAndStopsABatchOfTheServersSession)
     batches.StopBatch(0, BatchTrigger::User);
     EXPECT_TRUE(
         Soon([&] { return batches.RunningBatchCount() == 0 && ReadTestFile(session.database).contains("Rye"); }));
+
+    const std::shared_ptr<CProject> edited = batches.UnitProject(0);
+    OpenProjectConfiguration(*edited);
+    auto* editor = dynamic_cast<ConfigView*>(ActiveXView());
+    ASSERT_TRUE(editor);
+    TypeInCell(editor->Grid(), 1, ConfigColumn::Tag, "Oven top");
+    ClickCell(editor->Grid(), 2, ConfigColumn::Tag);
     client.ZClientSendMessage(0, ZSERV_MSG_STOP_BATCH_SESSION);
     EXPECT_TRUE(Soon([&] { return !batches.IsLoaded(); }));
+    EXPECT_TRUE(edited->edit.configModified && FindViewOfKind(edited.get(), WindowKind::Configuration));
 }
 
 TEST_F(RemoteLink, ASilentDeviceOfTheServerIsPutToTheClientsUser)

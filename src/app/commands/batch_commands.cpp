@@ -91,7 +91,7 @@ void CloseBatchControl()
     if (!session.RemoteConnection())
         return;
     for (int unit = 0; session.HasUnit(unit); ++unit) {
-        if (const std::shared_ptr<CProject> project = session.UnitProject(unit))
+        if (const std::shared_ptr<CProject> project = session.UnitProject(unit); project && !HasUnsavedEdits(*project))
             CloseProject(*project);
     }
     Connected<SessionDialogs>().HideControlWindow();

@@ -244,7 +244,8 @@ void RemoteBatches::OpenServerProject(int connection, const QUuid& projectGuid, 
         manager.HasUnit(unit)) {
         if (const auto former = manager.UnitProject(unit); former && former != views.front()) {
             former->batch = {};
-            CloseProject(*former);
+            if (!HasUnsavedEdits(*former))
+                CloseProject(*former);
             manager.ResetUnit(unit);
         }
         manager.SetUnitProject(*views.front(), unit, true);
