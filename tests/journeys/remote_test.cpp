@@ -68,6 +68,7 @@
 #include "workbench/main/window_openers.h"
 
 #include <QDirIterator>
+#include <QElapsedTimer>
 
 #include <gmock/gmock.h>
 
@@ -567,6 +568,12 @@ TEST_F(RemoteLink, AClientPreparesStartsAndStopsABatchOfTheServersSession)
     ClickCell(editor->Grid(), 2, ConfigColumn::Tag);
     client.ZClientSendMessage(0, ZSERV_MSG_STOP_BATCH_SESSION);
     EXPECT_TRUE(Soon([&] { return !batches.IsLoaded(); }));
+    ScriptedPrompts user;
+    QElapsedTimer time;
+    time.start();
+    Click(*editor, ConfigView::IdSave);
+    EXPECT_EQ(user.shown, QStringList{"Updating server failed!"});
+    EXPECT_LT(time.elapsed(), 40000);
     EXPECT_TRUE(edited->edit.configModified && FindViewOfKind(edited.get(), WindowKind::Configuration));
 }
 

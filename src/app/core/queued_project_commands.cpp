@@ -269,9 +269,11 @@ std::optional<CommandOutcome> RunProjectCommand(MainFrameCommandInfo& command)
     const auto handler = Handlers.find(command.code);
     if (handler == Handlers.end())
         return std::nullopt;
-    if (const std::shared_ptr<CProject> project = FindProjectDocument(command.projectGuid))
+    if (const std::shared_ptr<CProject> project = FindProjectDocument(command.projectGuid)) {
         handler->second(*project, command);
-    else if (command.code == MF_CMD_RELOAD_CONFIGURATION)
+    } else if (command.code == MF_CMD_RELOAD_CONFIGURATION) {
         ReplyToClient(command, ZCLIENT_MSG_CONFIG_RESULT, static_cast<int>(ReloadResult::Unreadable));
+        RemoveFile(command.text1);
+    }
     return CommandOutcome::Done;
 }

@@ -111,7 +111,8 @@ void OnUploadProject(ZServRequest& request)
 template <MainFrameCommand Code>
 void PostReceivedProject(ZServRequest& request)
 {
-    if (!request.Project())
+    // A client that has changed a configuration waits to be told that its project is not open any more.
+    if (!request.Project() && Code != MF_CMD_RELOAD_CONFIGURATION)
         return;
     const QString path = WriteToTemporaryFile(request);
     auto remove = qScopeGuard([&] { RemoveFile(path); });
