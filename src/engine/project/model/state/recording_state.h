@@ -22,6 +22,7 @@ struct RecordingState {
     std::vector<std::uint8_t> changedValueBlocks;
     std::vector<std::uint8_t> indexEntries;
     QString changedValueFile; ///< for which the last block was made; the first in another one has every channel
+    QString changedValueCopy; ///< the second copy that the blocks are for, if there is one
 
     SharedValue<TimeValue> lastSaveTime = 0; ///< of the last scan that the data reduction let through
     int forcedSaves = 0;                     ///< scans still to be saved on a user's request

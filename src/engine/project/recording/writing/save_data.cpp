@@ -54,11 +54,22 @@ QByteArray ToByteArray(BlockBytes bytes)
     return {reinterpret_cast<const char*>(bytes.data()), std::ssize(bytes)};
 }
 
-void Queue(CProject& project, SaveInfo request)
+QString TargetFile(const CProject& project)
 {
-    const bool isReference = project.run.kind.Has(RunKind::Reference);
-    request.kind = isReference ? SaveKind::ReferenceData : SaveKind::ProjectData;
-    request.path = isReference ? project.files.zeroMeasurementFile : project.files.onlineDataFile;
+    return project.run.kind.Has(RunKind::Reference) ? project.files.zeroMeasurementFile : project.files.onlineDataFile;
+}
+
+/// Empty without one.
+QString SecondCopyOfTarget(const CProject& project)
+{
+    return SavesSecondCopy(project) ? MakeCompanionFileName(GetAdditionalSaveName(project), TargetFile(project))
+                                    : QString();
+}
+
+void Queue(CProject& project, SaveInfo request, const QString& secondCopy)
+{
+    request.kind = project.run.kind.Has(RunKind::Reference) ? SaveKind::ReferenceData : SaveKind::ProjectData;
+    request.path = TargetFile(project);
     // Under the batch manager there is no file between two batches.
     if (request.path.isEmpty() || request.data.isEmpty())
         return;
@@ -67,12 +78,12 @@ void Queue(CProject& project, SaveInfo request)
     request.flags.Assign(SaveFlag::Mergeable, project.run.condition.Has(ProjectState::FillingRestartGap));
     TheSaveManager().SaveData(request);
 
-    if (!SavesSecondCopy(project))
+    if (secondCopy.isEmpty())
         return;
     request.kind = SaveKind::SecondCopy;
     request.project = nullptr;
     request.copyOf = project.settings.guid;
-    request.path = MakeCompanionFileName(GetAdditionalSaveName(project), request.path);
+    request.path = secondCopy;
     TheSaveManager().SaveData(std::move(request));
 }
 
@@ -117,7 +128,7 @@ void HandOverFixedRecords(CProject& project, bool reduced)
     }
     QByteArray data = EncodeFixedBlocks(project, records);
     recording.usedLength = recording.handedOver = 0;
-    Queue(project, {.data = std::move(data)});
+    Queue(project, {.data = std::move(data)}, SecondCopyOfTarget(project));
 }
 
 bool IsFixedBufferFull(const RecordingState& recording)
@@ -263,7 +274,14 @@ int BuildChangedValueBlock(CProject& project, bool reduced)
     const std::vector<Channel*>& order = project.layout.order;
     const bool hasOrder = std::ssize(order) == format.channelCount;
     const QString file = project.files.onlineDataFile;
-    const bool beginsFile = std::exchange(recording.changedValueFile, file) != file;
+    bool beginsFile = std::exchange(recording.changedValueFile, file) != file;
+    // The blocks so far leave out what the second copy under its former name has.
+    if (beginsFile && !recording.indexEntries.empty())
+        FlushChangedValueBlocks(project);
+    if (recording.indexEntries.empty()) {
+        const QString copy = SecondCopyOfTarget(project);
+        beginsFile |= std::exchange(recording.changedValueCopy, copy) != copy;
+    }
     const bool fileLacksValues = TheSaveManager().TakeMissingValues(project);
     const bool writeAll = reduced || beginsFile || afterLoss || fileLacksValues || scanNumber <= 1 || !hasOrder;
 
@@ -301,5 +319,5 @@ void FlushChangedValueBlocks(CProject& project)
                      .indexLayout = {format.TimeFieldSize(), format.dataOffset}};
     recording.changedValueBlocks.clear();
     recording.indexEntries.clear();
-    Queue(project, std::move(request));
+    Queue(project, std::move(request), recording.changedValueCopy);
 }
