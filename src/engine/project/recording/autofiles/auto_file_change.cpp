@@ -414,7 +414,7 @@ void DeleteFileAtHome(const CProject& project, const QString& dataFile)
 
 void NameStandardFile(CProject& project, TimeValue now)
 {
-    const std::vector<AFInfo> list = CopyAutoFileList(project);
+    const std::vector<AFInfo> list = ListSeries(project);
     const auto isOvertaken = [&](const QString& name) {
         const auto own = std::ranges::find(list, name, &AFInfo::name);
         return own != list.end() && own->firstTime != 0 && std::ranges::any_of(list, [&](const AFInfo& other) {
