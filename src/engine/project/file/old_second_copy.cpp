@@ -320,3 +320,16 @@ void HandSecondCopyOver(const CProject& project, const QString& predecessor)
             MoveApart(copy, isTaken ? TimeMark() : number);
     });
 }
+
+void CompleteEarlierSecondCopy(const CProject& project, const QString& dataFile)
+{
+    const QString title = GetFileBaseName(dataFile).section(u'~', 0, 0);
+    const QString copy = JoinPath(GetFileDirectory(dataFile), title + ProjectFileExtension);
+    const auto setup = FileExists(copy) ? nullptr : ReadStoredSetup(project.files.path);
+    if (!setup)
+        return;
+    const QByteArray text =
+        FormatProjectFile(*setup, NewSecondCopyIdentity(project.settings.guid), PathAtHome(project));
+    if (!WriteFileWithCrc(copy, text, false))
+        WriteLogLine("Cannot write " + copy);
+}

@@ -33,3 +33,7 @@ bool IsSecondCopyOfOther(const CProject& project);
 /// Before the project is recorded: where that is so, its second copy gets a name of its own in that folder, which stays
 /// among its settings. Whether it did.
 bool NameSecondCopyApart(CProject& project);
+
+/// The copy had another name when this data file was recorded, and its drive was away. Gives it a project file if it
+/// has none. Save thread.
+void CompleteEarlierSecondCopy(const CProject& project, const QString& dataFile);

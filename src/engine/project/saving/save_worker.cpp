@@ -99,6 +99,20 @@ bool IsOwnDataFile(const QueuedSave& deletion)
     return project && IsFollowUpFileOf(home.isEmpty() ? GetDataBasePath(*project) : home, deletion.path);
 }
 
+/// Without its project file nobody could open the copy. That of an outage has a name of its own, and a drive may be
+/// new.
+void CompleteBegunCopy(const QString& dataFile, const QUuid& owner)
+{
+    const auto project = FindProject(owner);
+    if (!project)
+        return;
+    const QString copy = GetAdditionalSaveName(*project);
+    if (!IsFollowUpFileOf(copy, dataFile))
+        CompleteEarlierSecondCopy(*project, dataFile);
+    else if (!FileExists(copy))
+        project->run.serviceJobs.Set(ServiceJob::SaveAndAnnounce);
+}
+
 void RemoveImages(const QString& dataFile)
 {
     for (const QString& image : ListIRImageFiles(dataFile))
@@ -312,16 +326,6 @@ bool SaveWorker::DeleteBeforeWriting(const QString& path)
     return true;
 }
 
-/// Without its project file nobody could open the copy. That of an outage has a name of its own, and a drive may be
-/// new.
-void SaveWorker::CompleteBegunCopy(const QueuedSave& request) const
-{
-    if (request.copyOf.isNull() || GetFileSize64(request.path) != request.data.size())
-        return;
-    if (const auto project = FindProject(request.copyOf); project && !FileExists(GetAdditionalSaveName(*project)))
-        project->run.serviceJobs.Set(ServiceJob::SaveAndAnnounce);
-}
-
 void SaveWorker::NoteSuccess(const QueuedSave& request, CProject* project)
 {
     ClearWriteError(request.path);
@@ -337,8 +341,8 @@ void SaveWorker::NoteSuccess(const QueuedSave& request, CProject* project)
         m_auditErrorReported &= m_alternative.IsAuditFallback();
     } else {
         m_alternative.NoteWritten(request);
-        if (request.kind == SaveKind::SecondCopy)
-            CompleteBegunCopy(request);
+        if (request.kind == SaveKind::SecondCopy && GetFileSize64(request.path) == request.data.size())
+            CompleteBegunCopy(request.path, request.copyOf);
         const auto isReady = [this](const QString& homePath) {
             DeleteReplaced(homePath, false);
             MakeWayForCopy(homePath);
@@ -347,7 +351,9 @@ void SaveWorker::NoteSuccess(const QueuedSave& request, CProject* project)
         const auto restored = m_alternative.RestoreBackupSaves(isReady);
         if (!restored)
             return;
-        m_writer.TakeChangedCopy(restored->homePath); // has grown by what was brought
+        // Has grown by what was brought.
+        if (const QUuid owner = m_writer.TakeChangedCopy(restored->homePath); !owner.isNull())
+            CompleteBegunCopy(restored->homePath, owner);
         if (restored->indexed) {
             RemoveFile(MakeDeviceDataFileName(restored->replacementPath));
             m_writer.InvalidateIndex(restored->homePath);

@@ -63,7 +63,6 @@ private:
     Outcome Delete(QueuedSave& request);
     void MakeWayForCopy(const QString& path, const QUuid& owner = {});
     bool DeleteBeforeWriting(const QString& path);
-    void CompleteBegunCopy(const QueuedSave& request) const;
     void NoteSuccess(const QueuedSave& request, CProject* project);
     void ClearWriteError(const QString& path);
     bool AwaitsDeletionAtHome(const CProject& project) const;
