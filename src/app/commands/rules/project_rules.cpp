@@ -162,8 +162,9 @@ void SetExtrasRules()
         return !IsBatchFile(project) && !IsBeingEdited(project) && HasRight(Right::SaveTemplate, project);
     });
     SetProjectRule(Cmd::CreateSuccessor, [](const CProject& project) {
-        return !project.IsMeasuring() && !IsMeasuringOnServer(project) && OwnsItsFiles(project) &&
-               !project.files.IsUnnamed() && HasRight(Right::SuccessorProject, project);
+        // In the alternative folder, the predecessor would keep data that still belong to those at home.
+        return project.settings.home.path.Get().isEmpty() && !project.IsMeasuring() && !IsMeasuringOnServer(project) &&
+               OwnsItsFiles(project) && !project.files.IsUnnamed() && HasRight(Right::SuccessorProject, project);
     });
     SetProjectRule(Cmd::ConvertToBatchFile, [](const CProject& project) {
         return project.settings.electronicRecords.enabled && project.HasRecordedData() &&
