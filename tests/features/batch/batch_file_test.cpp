@@ -254,8 +254,11 @@ TEST_F(ElectronicRecord, WhatOthersAddToAnOpenBatchFileStays)
         EXPECT_TRUE(AddEventLogEntry(*batch, text));
     const auto again = OpenBatchFile(path);
     ASSERT_TRUE(again);
-    for (const auto& shown : {batch, again})
+    for (const auto& shown : {batch, again}) {
         EXPECT_THAT(shown->events.log, testing::SizeIs(3));
+        EXPECT_TRUE(AddEventBetweenEdits(*shown, shown->channels[0], {.time = 5, .text = "by a script"}));
+    }
+    EXPECT_THAT(OpenBatchFile(path)->channels[0].events, testing::SizeIs(2));
 }
 
 TEST_F(ElectronicRecord, ACutOrForgedFileIsCalledCorruptAndLeavesNothingBehind)

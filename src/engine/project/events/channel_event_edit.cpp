@@ -56,12 +56,14 @@ bool IsBeingEdited(const CProject& project)
 bool AddAndStore(CProject& project, Channel& channel, ChannelEventInfo event)
 {
     // Another program may have edited the file, which is written as a whole.
-    if (!project.IsRemoteView())
+    const bool inBatchFile = project.settings.origin == ProjectOrigin::BatchFile;
+    if (inBatchFile && HomeOf(project).Fetch(project) == ChannelEventHome::Reservation::Granted)
+        ReadChannelEvents(project);
+    else if (!project.IsRemoteView())
         ReloadChannelEvents(project);
     AddChannelEvent(channel, std::move(event), &project);
     project.run.serviceJobs.Set(ServiceJob::RecordedDataChanged);
-    return SaveChannelEvents(project) &&
-           (project.settings.origin != ProjectOrigin::BatchFile || HomeOf(project).Store(project));
+    return SaveChannelEvents(project) && (!inBatchFile || HomeOf(project).Store(project));
 }
 
 std::nullptr_t RefuseAsInUse()
