@@ -1,3 +1,4 @@
+#include "app/core/autostart.h"
 #include "app/core/documents.h"
 #include "app/core/main_tick.h"
 #include "app/core/preparation.h"
@@ -12,6 +13,7 @@
 #include "common/system/program_state.h"
 #include "common/time/clock.h"
 #include "engine/acquisition/manager/da_manager.h"
+#include "engine/acquisition/messages/message_log.h"
 #include "engine/devices/config/device_config_file.h"
 #include "engine/hooks/automatic_actions.h"
 #include "engine/hooks/plugin_hooks.h"
@@ -658,6 +660,18 @@ TEST_F(Core, ACompanionWaitsForASessionFileThatIsAwayAndReportsAnUnreadableOneOn
     SyncWithService();
     SyncWithService();
     EXPECT_EQ(reports(), 1);
+}
+
+TEST_F(Core, ABatchSessionThatIsMissingAtTheStartIsReported)
+{
+    ChangeSettings([](BaseConfigInfo& settings) {
+        settings.start.loadProjectList = settings.start.autostart = false;
+        settings.batch.managerMenu = settings.batch.loadSessionAtStart = settings.batch.startSession = true;
+        settings.batch.sessionFile = TestPath("away/plant.bms");
+    });
+    AutostartMeasurements(false);
+    ASSERT_FALSE(TheMessageLog().Messages().empty());
+    EXPECT_EQ(TheMessageLog().Messages().back().text, TestPath("away/plant.bms"));
 }
 
 TEST(SmartQuit, AlarmsAreShownWhileAWindowOfTheLastSessionStillAsks)

@@ -10,6 +10,7 @@
 #include "common/files/files.h"
 #include "common/files/paths.h"
 #include "common/format.h"
+#include "common/log/journal.h"
 #include "common/log/service_message.h"
 #include "common/prompts.h"
 #include "common/strings/identifiers.h"
@@ -21,6 +22,7 @@
 #include "engine/acquisition/manager/da_manager.h"
 #include "engine/acquisition/manager/texts.h"
 #include "engine/acquisition/manager/unattended_start.h"
+#include "engine/acquisition/messages/message_log.h"
 #include "engine/acquisition/messages/texts.h"
 #include "engine/hooks/batch_session.h"
 #include "engine/hooks/remote_client.h"
@@ -173,6 +175,12 @@ bool RestoreBatchSession(bool afterSmartQuit)
 
 void LoadConfiguredSession(const BatchSettings& settings)
 {
+    if (!FileExists(settings.sessionFile)) {
+        WriteJournal("The batch session is missing: " + settings.sessionFile);
+        AddDeviceMessage(MessageKind::ProjectLoadError, settings.sessionFile);
+        Connected<MessageLogWindow>().Show();
+        return;
+    }
     BatchSession& session = Connected<BatchSession>();
     if (session.Load(settings.sessionFile) && settings.startSession && MayAutostart(text::StartingBatchManager))
         session.StartSession();
@@ -187,7 +195,7 @@ void AutoStartBatchSessions()
     if (settings.managerMenu && TheStartState().autostartAnswer != AutostartAnswer::Refused) {
         if ((Settings()->start.autostart || afterSmartQuit) && FileExists(autostartFile))
             isDone = RestoreBatchSession(afterSmartQuit);
-        else if (settings.loadSessionAtStart && FileExists(settings.sessionFile))
+        else if (settings.loadSessionAtStart && !settings.sessionFile.isEmpty())
             LoadConfiguredSession(settings);
         Connected<MainWindow>().OnUpdateFrameTitle();
         if (IsServiceMode())
