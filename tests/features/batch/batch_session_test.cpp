@@ -4,6 +4,7 @@
 #include "engine/hooks/script_host.h"
 #include "engine/project/alarms/alarm_file_reader.h"
 #include "engine/project/events/event_log.h"
+#include "engine/project/lifecycle/project_lifecycle.h"
 #include "engine/project/model/state/event_state.h"
 #include "engine/project/model/state/save_target.h"
 #include "engine/project/queues/command_queue.h"
@@ -294,6 +295,21 @@ TEST_F(Session, RequiredInputsRightsTheRemoteLockAndAScriptCanRefuse)
     EXPECT_FALSE(manager.StopBatch(0, BatchTrigger::User));
     EXPECT_TRUE(manager.StopBatch(0, BatchTrigger::Automatic));
     EXPECT_EQ(Listed().at(0).path, folder + "/named.BAF");
+}
+
+TEST_F(Session, AProjectThatAClientOpensForAUnitEndsNoRunningBatch)
+{
+    const std::shared_ptr<CProject> other = engine.MakeProject(meter.Index(), "Other");
+    Start();
+    ASSERT_TRUE(manager.StartBatch(0, Silent));
+    AssignBatchUnit(*other, {.batchUnit = 0});
+    EXPECT_EQ(manager.UnitProject(0), oven);
+    Run(3);
+    ASSERT_TRUE(manager.StopBatch(0, Silent));
+    EXPECT_EQ(Listed().size(), 1u);
+
+    AssignBatchUnit(*other, {.batchUnit = 0});
+    EXPECT_EQ(manager.UnitProject(0), other);
 }
 
 TEST_F(Session, AUnitThatStartsDuringAnothersScriptTakesNeitherItsBatchNorItsAnswer)

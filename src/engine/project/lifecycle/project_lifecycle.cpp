@@ -205,9 +205,12 @@ std::shared_ptr<CProject> OpenProjectDocument(const QString& path, const Documen
 void AssignBatchUnit(CProject& project, const ProjectOpenInfo& request)
 {
     BatchSession& session = Connected<BatchSession>();
-    const int unit = request.batchUnit >= 0 && session.HasUnit(request.batchUnit) ? request.batchUnit : -1;
+    const std::shared_ptr<CProject> former = session.UnitProject(request.batchUnit);
+    // A unit keeps its project as long as that records a batch.
+    const bool isFree = former.get() == &project || session.RunningBatchName(request.batchUnit).isEmpty();
+    const int unit = request.batchUnit >= 0 && session.HasUnit(request.batchUnit) && isFree ? request.batchUnit : -1;
     if (unit >= 0) {
-        if (const std::shared_ptr<CProject> former = session.UnitProject(unit); former && former.get() != &project) {
+        if (former && former.get() != &project) {
             former->batch = {};
             if (!HasUnsavedEdits(*former))
                 CloseProject(*former);
