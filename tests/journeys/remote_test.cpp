@@ -839,6 +839,27 @@ TEST_F(RemoteLink, AServerThatStartsAfterItsClientIsFoundWithAlarmsAndSnapshot)
     EXPECT_TRUE(Follows());
 }
 
+TEST_F(RemoteLink, AScriptSeesStopsAndStartsTheMeasurementOfTheServer)
+{
+    StartService();
+    StartClient();
+    OpenFromServer();
+    ASSERT_TRUE(Follows());
+    const ScriptContext context{.project = View()};
+    const QString status = "SetReturnString GetProjectOnlineStatus & IsArray(GetProjectField(1))";
+    EXPECT_EQ(ScriptAnswer(status, context), "2True");
+
+    ScriptAnswer("StopMeasurement", context);
+    EXPECT_TRUE(Soon([&] { return ScriptAnswer(status, context) == "0False"; }));
+    const qsizetype recorded = server->Data().size();
+
+    const ScriptedPrompts user;
+    EXPECT_EQ(ScriptAnswer("SetReturnString StartMeasurement(GetActiveProjectPath, 0)", context), "1");
+    EXPECT_TRUE(Soon([&] { return server->Data().size() > recorded; })) << qPrintable(user.shown.join('\n'));
+    EXPECT_FALSE(View()->IsMeasuring()) << "into a temporary file";
+    EXPECT_EQ(ScriptAnswer(status, context), "2True");
+}
+
 TEST_F(RemoteLink, TheCompanionLoadsStartsAndWatchesAProjectOfTheService)
 {
     StartService();

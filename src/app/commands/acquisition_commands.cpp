@@ -12,7 +12,6 @@
 #include "common/prompts.h"
 #include "common/system/program_state.h"
 #include "common/texts.h"
-#include "common/time/clock.h"
 #include "engine/acquisition/engine/project_control.h"
 #include "engine/acquisition/manager/da_manager.h"
 #include "engine/acquisition/manager/manager_windows.h"
@@ -28,11 +27,9 @@
 #include "engine/project/model/project.h"
 #include "engine/project/model/state/remote_state.h"
 #include "engine/project/model/state/save_target.h"
-#include "engine/project/queues/command_queue.h"
 
 namespace {
 
-constexpr double LayoutDelaySeconds = 1;
 constexpr double TestWindowShare = 2.0 / 3;
 
 QString NameOf(const CProject& project)
@@ -51,27 +48,13 @@ bool SendToServer(const CProject& project, ZServMessage message, int value = 0)
                                                         {.projectGuid = project.settings.serverGuid, .value = value});
 }
 
-void StartOnServer(CProject& project)
-{
-    const std::optional<StartWindows> windows = Connected<DAManagerWindows>().AskStartWindows(project);
-    if (!windows || !Connected<RemoteCommands>().StartRemoteMeasurement(project, false))
-        return;
-    if (windows->layout)
-        PostCommand({.code = MF_CMD_SHOW_LAYOUT,
-                     .text1 = project.settings.onlineLayout.reference,
-                     .projectGuid = project.settings.guid,
-                     .dueTime = GetLocalTimeSeconds() + LayoutDelaySeconds});
-    else
-        Connected<DAManagerWindows>().OpenStartWindows(project, *windows);
-    SyncDeviceStatusFromService();
-    Connected<ProjectViews>().OpenStatusBarLinks(project);
-}
-
 void Start(CProject& project)
 {
+    if (TheDAManager().Start({.project = &project, .windows = StartWindowOption::Ask}) != StartResult::Started)
+        return;
     if (project.IsRemoteView())
-        StartOnServer(project);
-    else if (TheDAManager().Start({.project = &project, .windows = StartWindowOption::Ask}) == StartResult::Started)
+        SyncDeviceStatusFromService();
+    else
         TheAuditTrail().LogProjectAction(AuditAction::MeasurementStarted, &project);
 }
 

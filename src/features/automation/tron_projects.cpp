@@ -11,6 +11,7 @@
 #include "engine/acquisition/manager/da_manager.h"
 #include "engine/acquisition/manager/manager_commands.h"
 #include "engine/hooks/print_queue.h"
+#include "engine/hooks/remote_commands.h"
 #include "engine/project/daf/daf_file.h"
 #include "engine/project/dataops/autofiles/auto_file_list.h"
 #include "engine/project/file/file_names.h"
@@ -20,7 +21,6 @@
 #include "engine/project/model/open_projects.h"
 #include "engine/project/model/project.h"
 #include "engine/project/recording/autofiles/auto_file_change.h"
-#include "engine/project/runtime/scan_requests.h"
 #include "engine/project/scan/daf_buffers.h"
 #include "features/scripting/project_api.h"
 
@@ -50,6 +50,8 @@ bool StartProject(TronCall& call)
     const std::shared_ptr<CProject> project = call.Project();
     if (!project || !StartMark(*project) || project->IsMeasuring())
         return project != nullptr;
+    if (project->IsRemoteView())
+        return Connected<RemoteCommands>().StartRemoteMeasurement(*project, false);
     if (!IsEditable(*project))
         return false;
     const ProjectUse use(*project);
@@ -74,13 +76,15 @@ void RestartMeasurement(TronCall& call, CProject& project)
 
 void StopRecording(TronCall&, CProject& project)
 {
-    if (project.IsMeasuring() && !project.IsRemoteView())
+    if (project.IsRemoteView())
+        ApiRequestStop(project);
+    else if (project.IsMeasuring())
         StopProject(project, {.resetMath = true});
 }
 
 void RequestStop(TronCall&, CProject& project)
 {
-    RequestAtOnce(project, ScanRequest::Stop);
+    ApiRequestStop(project);
 }
 
 bool StopAll(TronCall&)

@@ -8,6 +8,8 @@
 #include "engine/project/lifecycle/project_lookup.h"
 #include "engine/project/model/project.h"
 #include "engine/project/runtime/runtime_support.h"
+#include "engine/project/runtime/scan_requests.h"
+#include "features/screens/button_actions.h"
 #include "features/scripting/script_windows.h"
 
 #include <cmath>
@@ -30,6 +32,19 @@ bool ApiLoadProject(const QString& path)
 {
     const QString file = ApplyPathSubstitutions(path);
     return !file.isEmpty() && (FindLoadedProject(file) || OpenProjectDocument(file));
+}
+
+bool ApiIsMeasuring(const CProject& project)
+{
+    return project.IsMeasuring() || project.remote.runsOnServer;
+}
+
+void ApiRequestStop(CProject& project)
+{
+    if (project.IsRemoteView())
+        RunButtonAction({.kind = static_cast<int>(SWButtonAction::StopProject)}, project);
+    else
+        RequestAtOnce(project, ScanRequest::Stop);
 }
 
 bool ApiSaveProjectConfiguration(CProject& project)

@@ -8,6 +8,10 @@ class CProject;
 
 /// Also true when the project is open already.
 bool ApiLoadProject(const QString& path);
+/// Here or on the project's server.
+bool ApiIsMeasuring(const CProject& project);
+/// Ends the measurement where it runs, at its next pass.
+void ApiRequestStop(CProject& project);
 /// Refused while a configuration window edits the project.
 bool ApiSaveProjectConfiguration(CProject& project);
 /// Both count from 0. A tab in a line's text parts it from its second text.

@@ -23,6 +23,7 @@
 #include "engine/devices/table/device_table.h"
 #include "engine/hooks/automatic_export.h"
 #include "engine/hooks/plugin_hooks.h"
+#include "engine/hooks/remote_commands.h"
 #include "engine/hooks/script_host.h"
 #include "engine/project/daf/daf_streaming.h"
 #include "engine/project/dataops/combining/leftovers.h"
@@ -120,6 +121,9 @@ StartResult CheckProjectKind(const CProject& project, bool silent)
     const ProjectSettings& settings = project.settings;
     if (project.document.closing)
         return Refuse("The project is being closed.", silent);
+    // Here it would record into a temporary file.
+    if (project.IsRemoteView())
+        return Refuse("Only its server can measure this project.", silent);
     if (IsRecordedElsewhere(project))
         return Refuse(LoadResourceText(text::ProjectInUse), silent);
     if (IsRecordedWithOtherChannels(project))
@@ -322,6 +326,19 @@ StartResult AddPreparedProject(CProject& project, const DAStartRequest& request)
     return result;
 }
 
+StartResult StartOnServer(CProject& project, const DAStartRequest& request)
+{
+    const std::optional<StartWindows> windows =
+        IsServiceMode() ? StartWindows{} : ChooseWindows(project, request.windows);
+    if (!windows)
+        return StartResult::Cancelled;
+    if (!Connected<RemoteCommands>().StartRemoteMeasurement(project, false))
+        return StartResult::Failed;
+    if (!IsServiceMode())
+        OpenWindows(project, *windows, true);
+    return StartResult::Started;
+}
+
 } // namespace
 
 DAManager& TheDAManager()
@@ -343,6 +360,8 @@ StartResult DAManager::Start(const DAStartRequest& request)
         WriteTrace("Project is already running");
         return StartResult::AlreadyRunning;
     }
+    if (project.IsRemoteView())
+        return StartOnServer(project, request);
     if (!request.options.Has(StartOption::Silent) && !ConfirmConversion(project))
         return StartResult::Failed;
 

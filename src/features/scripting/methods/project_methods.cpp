@@ -24,7 +24,6 @@
 #include "engine/project/model/state/remote_state.h"
 #include "engine/project/queues/command_queue.h"
 #include "engine/project/queues/script_queue.h"
-#include "engine/project/runtime/scan_requests.h"
 #include "engine/settings/users/user_access.h"
 #include "features/scripting/project_api.h"
 
@@ -60,7 +59,7 @@ bool StartMeasurement(const QString& path, int flags)
     if (!project)
         return false;
     MainFrameCommandInfo command{.code = MF_CMD_START_PROJECT, .projectGuid = project->settings.guid};
-    if (project->IsMeasuring())
+    if (ApiIsMeasuring(*project))
         command.dueTime = GetLocalTimeSeconds() + RestartDelaySeconds;
     else
         command.value = flags & WithLayout ? WithLayout : flags & WithDialog;
@@ -70,8 +69,8 @@ bool StartMeasurement(const QString& path, int flags)
 
 void StopMeasurement(CProject& project)
 {
-    if (project.IsMeasuring() && !project.run.condition.Has(ProjectState::RecordingStopped))
-        RequestAtOnce(project, ScanRequest::Stop);
+    if (ApiIsMeasuring(project) && !project.run.condition.Has(ProjectState::RecordingStopped))
+        ApiRequestStop(project);
 }
 
 int GetProjectOnlineStatus(CProject& project)
@@ -81,7 +80,7 @@ int GetProjectOnlineStatus(CProject& project)
         Paused,
         Running
     };
-    return !project.IsMeasuring() ? Stopped : project.run.state.Has(RunState::Paused) ? Paused : Running;
+    return !ApiIsMeasuring(project) ? Stopped : project.run.state.Has(RunState::Paused) ? Paused : Running;
 }
 
 bool IsAutostartActive()
@@ -220,7 +219,7 @@ vbs::Value GetProjectField(int bits)
     const auto flags = Flags<ProjectChoice>::FromRaw(bits);
     QStringList names;
     for (const std::shared_ptr<CProject>& project : ProjectDocuments()) {
-        const bool chosen = !flags.HasAny(AnyChoice) || (flags.Has(Running) && project->IsMeasuring()) ||
+        const bool chosen = !flags.HasAny(AnyChoice) || (flags.Has(Running) && ApiIsMeasuring(*project)) ||
                             (flags.Has(Remote) && project->IsRemoteView());
         if (chosen && (!flags.Has(OfWebUser) || MayWebUserSee(*project)))
             names += flags.Has(BaseNames) ? GetActiveProjectName(*project) : GetActiveProjectPath(*project);
