@@ -1,6 +1,7 @@
 #include "toolkit/paint/chart/curve_pixels.h"
 
 #include "platform/large_pages.h"
+#include "platform/zeroed_memory.h"
 #include "toolkit/paint/chart/pixel_line.h"
 #include "toolkit/paint/chart/trace_batch.h"
 
@@ -34,6 +35,11 @@ int* MakeZeros(QSize size)
 } // namespace
 
 CurvePixels::CurvePixels(QSize size) : m_size(size), m_layers(MakeZeros(size), std::free) {}
+
+void CurvePixels::FetchMemory()
+{
+    platform::FetchPages(m_layers.get(), IndexOf(0, m_size.height()) * sizeof(int));
+}
 
 void CurvePixels::Clear()
 {

@@ -19,6 +19,8 @@ public:
     explicit CurvePixels(QSize size);
 
     QSize Size() const { return m_size; }
+    /// Has the system give all its memory now, in place of bit by bit while curves are drawn. Any thread.
+    void FetchMemory();
     /// For another picture. New memory would take longer.
     void Clear();
 

@@ -13,6 +13,7 @@
 #include "features/trend/paint/state/graph_setup.h"
 #include "features/trend/paint/texts.h"
 #include "features/trend/paint/trend_picture.h"
+#include "toolkit/paint/chart/curve_pixels.h"
 #include "toolkit/paint/qt_geometry.h"
 
 #include <QClipboard>
@@ -103,6 +104,9 @@ bool SavePicture(const char* operation, CProject& project, const TrendImageTarge
     if (target.width > LongestSide || target.height > LongestSide)
         return false;
     QImage image = NewPicture({target.width, target.height});
+    // Here, as the system takes long to give the memory for a large picture.
+    auto pixels = std::make_shared<CurvePixels>(image.size());
+    pixels->FetchMemory();
     std::unique_ptr<UnfinishedPicture> unfinished;
     bool painted = false;
     const auto paintNext = [&] {
@@ -110,6 +114,7 @@ bool SavePicture(const char* operation, CProject& project, const TrendImageTarge
             return false;
         if (!unfinished) {
             unfinished = std::make_unique<UnfinishedPicture>(project);
+            unfinished->state.curvePixels = std::move(pixels);
             SelectChannels(unfinished->state, target);
             setUp(unfinished->state);
             unfinished->pieces.emplace(unfinished->state, image);
