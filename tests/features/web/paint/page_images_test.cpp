@@ -153,12 +153,12 @@ TEST_F(PageImages, TrendsShowTheChosenChannelsThatTheUserMaySee)
 
 TEST_F(PageImages, LargePicturesDoNotHoldUpTheWindows)
 {
+    project->settings.analyses = {{.name = "Energy"}};
+    Measure(80);
     struct Windows : ScriptedPrompts {
         void PaintWindows(bool) override { ++waits; }
         int waits = 0;
     } windows;
-    project->settings.analyses = {{.name = "Energy"}};
-    Measure(80);
     for (const char* markup :
          {"LED;;A1", "BAR;;1", "BAR;;9", "ANALOG;;1", "TREND;", "PROFILE;", "GRAPHIC;", "RA;;Energy"}) {
         const WebReply reply = Get(MakeImageSource(MakeImageName(markup, 1500, 1000)).toUtf8());
