@@ -284,6 +284,26 @@ TEST_F(ChangedRecording, ACurveIsScaledByItsChannelAlsoAfterAnInsertionWhileMeas
     EXPECT_EQ(project->settings.userCurves.at(0).scalingChannel, 3);
 }
 
+TEST_F(ChangedRecording, ALimitKeepsItsCurveWhenAnotherIsDeletedAndTheMeasurementHasBegunMeanwhile)
+{
+    project->settings.userCurves.resize(2);
+    project->settings.userCurves[0].tables[0] = {{.value = 10}};
+    project->settings.userCurves[1].tables[0] = {{.value = 100}};
+    AlarmLevelSettings& level = project->channels[0].settings.levels[0];
+    level.enabled = true;
+    level.valueText = "U2";
+    ASSERT_TRUE(Edit([this](ConfigSession& session) {
+        std::vector<UserCurveInfo>& curves = session.editProject->settings.userCurves;
+        curves.erase(curves.begin());
+        curves[0].tables[0][0].value = 120;
+        RemoveUserCurveReferences(*session.editProject, 1);
+        session.mathModified = true;
+        Start();
+    }));
+    Scan(1);
+    EXPECT_EQ(GetAlarmLimitValue(*project, project->channels[0], 0).value, 120);
+}
+
 TEST_F(ChangedRecording, AnalysesThatAreChangedWhileTheConfigurationIsOpenFollowTheirChannels)
 {
     ConsumptionService service;

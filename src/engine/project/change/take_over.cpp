@@ -120,17 +120,6 @@ void KeepLoadedScripts(ProjectSettings& settings, const ProjectSettings& old)
     }
 }
 
-/// A measurement keeps its curves, but their scaling channels may have other numbers now.
-std::vector<UserCurveInfo> UserCurvesOnChannelsOf(const CProject& source, const CProject& project)
-{
-    std::vector<UserCurveInfo> curves = project.settings.userCurves;
-    if (const auto renumber = curves.empty() ? std::nullopt : FollowChannels(ChannelIds(project), source)) {
-        for (UserCurveInfo& curve : curves)
-            curve.scalingChannel = std::max((*renumber)(curve.scalingChannel), 1);
-    }
-    return curves;
-}
-
 void TakeSettings(CProject& project, const CProject& source, bool wholeLists)
 {
     ProjectSettings settings = source.settings;
@@ -154,10 +143,8 @@ void TakeSettings(CProject& project, const CProject& source, bool wholeLists)
             settings.autoStop.enabled = old.autoStop.enabled;
         }
     }
-    if (project.IsMeasuring()) {
+    if (project.IsMeasuring())
         settings.guid = old.guid;
-        settings.userCurves = UserCurvesOnChannelsOf(source, project);
-    }
 
     for (const ScriptEvent event : {ScriptEvent::EachScan, ScriptEvent::BeforeScan}) {
         if (!settings.automation.scripts[event].script.isNull())
