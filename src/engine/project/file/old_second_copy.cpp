@@ -323,6 +323,8 @@ void HandSecondCopyOver(const CProject& project, const QString& predecessor)
 
 void CompleteEarlierSecondCopy(const CProject& project, const QString& dataFile)
 {
+    if (!HasExtension(dataFile, {"dat"}))
+        return;
     const QString title = GetFileBaseName(dataFile).section(u'~', 0, 0);
     const QString copy = JoinPath(GetFileDirectory(dataFile), title + ProjectFileExtension);
     const auto setup = FileExists(copy) ? nullptr : ReadStoredSetup(project.files.path);
