@@ -59,8 +59,9 @@ bool FTPConnection::FetchChosen(const std::vector<FTPFileInfo>& chosen, const QS
         WriteTrace(status);
         if (!window->Update(done, status))
             return false;
-        const QString localPath = PathForFetchedFile(file.name, localFolder, fetched);
-        if (!Fetch(file.name, localPath, false)) {
+        const QString localPath = StoreFetchedFile(file.name, localFolder, fetched,
+                                                   [&](const QString& path) { return Fetch(file.name, path, false); });
+        if (localPath.isEmpty()) {
             window.reset();
             if (!m_cancelled)
                 ServiceMessage(text::CheckFtpLogin);

@@ -92,12 +92,14 @@ void Receive(const ReceiveMemoryFile& receive, Download& download)
     for (const MemoryFile& file : download.files) {
         window.SetText(Format("%s (%d/%d)", file.name, ++number, download.files.size()));
         PumpOneMessage();
-        const QString path = PathForFetchedFile(file.name + file.extension, download.folder, download.received);
-        if (result != FileTransfer::Silent)
-            result = receive(file, path);
+        const auto fetch = [&](const QString& path) {
+            if (result != FileTransfer::Silent)
+                result = receive(file, path);
+            return result == FileTransfer::Complete;
+        };
+        const QString path = StoreFetchedFile(file.name + file.extension, download.folder, download.received, fetch);
         download.notStored |= result == FileTransfer::NotStored;
-        (result == FileTransfer::Complete ? download.received : download.failed) +=
-            result == FileTransfer::Complete ? path : file.name;
+        (path.isEmpty() ? download.failed : download.received) += path.isEmpty() ? file.name : path;
     }
 }
 

@@ -74,6 +74,15 @@ TEST_F(TransferDialogs, ChosenFilesOfAServerAreCopiedOrImported)
     EXPECT_EQ(ReadTestFile(TestPath("local/data.x")).size(), 2500);
     EXPECT_EQ(ReadTestFile(TestPath("local/data_2.x")), "top");
 
+    // Another recorder may have a file of that name. One that has only grown takes the place of its former copy.
+    WriteTestFile(FtpServer::Root() + "/a/data.x", QByteArray(2600, 'a'));
+    WriteTestFile(FtpServer::Root() + "/data.x", "other");
+    chooseAll(XTreeSelect::IdSecondButton);
+    EXPECT_THAT(QDir(TestPath("local")).entryList(QDir::Files), ElementsAre("data.x", "data_2.x", "data_3.x"));
+    EXPECT_EQ(ReadTestFile(TestPath("local/data.x")).size(), 2600);
+    EXPECT_EQ(ReadTestFile(TestPath("local/data_2.x")), "top");
+    EXPECT_EQ(ReadTestFile(TestPath("local/data_3.x")), "other");
+
     prompts.answers = {REQ_YES};
     prompts.files = {{TestPath("New.pro")}};
     EXPECT_EQ(chooseAll(IdOk), "");
