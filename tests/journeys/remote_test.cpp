@@ -848,6 +848,7 @@ TEST_F(RemoteLink, AScriptSeesStopsAndStartsTheMeasurementOfTheServer)
     const ScriptContext context{.project = View()};
     const QString status = "SetReturnString GetProjectOnlineStatus & IsArray(GetProjectField(1))";
     EXPECT_EQ(ScriptAnswer(status, context), "2True");
+    EXPECT_EQ(ScriptAnswer("SetReturnString OfflineStartWrite(\"\", \"\", \"\", 1)", context), "0");
 
     ScriptAnswer("StopMeasurement", context);
     EXPECT_TRUE(Soon([&] { return ScriptAnswer(status, context) == "0False"; }));

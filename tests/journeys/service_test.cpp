@@ -5,6 +5,7 @@
 #include "engine/project/file/project_file.h"
 #include "engine/project/lifecycle/project_lifecycle.h"
 #include "engine/project/model/project.h"
+#include "features/scripting/offline_files.h"
 #include "support/child_process.h"
 #include "support/example_folder.h"
 #include "support/modbus_server.h"
@@ -189,6 +190,7 @@ TEST_F(Service, NoOtherProcessTouchesTheFilesOfItsProject)
     EXPECT_FALSE(DeleteDataBlocks(*project, example.Path("Demo.dat"), 0, 1));
     EXPECT_FALSE(RemoveProjectFile(path, true));
     EXPECT_NE(SaveProjectFile(*project), SaveResult::Saved);
+    EXPECT_EQ(TheOfflineFiles().StartWrite(*project, {}, true), 0) << "for a script";
     EXPECT_EQ(ReadTestFile(path), projectFile);
     EXPECT_TRUE(example.Data().startsWith(before));
 

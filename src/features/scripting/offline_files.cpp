@@ -2,7 +2,9 @@
 
 #include "common/files/files.h"
 #include "common/log/log.h"
+#include "engine/project/dataops/data_operations.h"
 #include "engine/project/file/file_names.h"
+#include "engine/project/file/recording_lock.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/project_locks.h"
 #include "engine/project/recording/format/data_file_edit.h"
@@ -94,7 +96,10 @@ OfflineWriter::OfflineWriter(CProject& project, const QString& file, bool replac
         m_slotOfChannel[channel->number] = static_cast<int>(m_values.size());
         m_values.push_back(ScanChannelInfo::WithStatus(ValueStatus::NoData));
     }
-    if (!project.IsMeasuring() || !IsSamePath(m_path, project.files.onlineDataFile))
+    // Only its own process knows into which file a project records.
+    const bool isOthers = IsRecordedElsewhere(project) || (project.IsRemoteView() && IsRunningAnywhere(project));
+    const bool isRecording = project.IsMeasuring() && IsSamePath(m_path, project.files.onlineDataFile);
+    if (!isOthers && !isRecording)
         m_file = OpenFileShared(m_path, replace ? OpenMode::Write : OpenMode::Append);
 }
 

@@ -34,11 +34,6 @@ bool ApiLoadProject(const QString& path)
     return !file.isEmpty() && (FindLoadedProject(file) || OpenProjectDocument(file));
 }
 
-bool ApiIsMeasuring(const CProject& project)
-{
-    return project.IsMeasuring() || project.remote.runsOnServer;
-}
-
 void ApiRequestStop(CProject& project)
 {
     if (project.IsRemoteView())

@@ -8,8 +8,6 @@ class CProject;
 
 /// Also true when the project is open already.
 bool ApiLoadProject(const QString& path);
-/// Here or on the project's server.
-bool ApiIsMeasuring(const CProject& project);
 /// Ends the measurement where it runs, at its next pass.
 void ApiRequestStop(CProject& project);
 /// Refused while a configuration window edits the project.

@@ -11,6 +11,7 @@
 #include "engine/hooks/remote_client.h"
 #include "engine/hooks/web_notifications.h"
 #include "engine/project/dataops/copying/project_extraction.h"
+#include "engine/project/dataops/data_operations.h"
 #include "engine/project/file/relocation.h"
 #include "engine/project/import/data_import.h"
 #include "engine/project/import/imported_project.h"
@@ -59,7 +60,7 @@ bool StartMeasurement(const QString& path, int flags)
     if (!project)
         return false;
     MainFrameCommandInfo command{.code = MF_CMD_START_PROJECT, .projectGuid = project->settings.guid};
-    if (ApiIsMeasuring(*project))
+    if (IsRunningAnywhere(*project))
         command.dueTime = GetLocalTimeSeconds() + RestartDelaySeconds;
     else
         command.value = flags & WithLayout ? WithLayout : flags & WithDialog;
@@ -69,7 +70,7 @@ bool StartMeasurement(const QString& path, int flags)
 
 void StopMeasurement(CProject& project)
 {
-    if (ApiIsMeasuring(project) && !project.run.condition.Has(ProjectState::RecordingStopped))
+    if (IsRunningAnywhere(project) && !project.run.condition.Has(ProjectState::RecordingStopped))
         ApiRequestStop(project);
 }
 
@@ -80,7 +81,7 @@ int GetProjectOnlineStatus(CProject& project)
         Paused,
         Running
     };
-    return !ApiIsMeasuring(project) ? Stopped : project.run.state.Has(RunState::Paused) ? Paused : Running;
+    return !IsRunningAnywhere(project) ? Stopped : project.run.state.Has(RunState::Paused) ? Paused : Running;
 }
 
 bool IsAutostartActive()
@@ -219,7 +220,7 @@ vbs::Value GetProjectField(int bits)
     const auto flags = Flags<ProjectChoice>::FromRaw(bits);
     QStringList names;
     for (const std::shared_ptr<CProject>& project : ProjectDocuments()) {
-        const bool chosen = !flags.HasAny(AnyChoice) || (flags.Has(Running) && ApiIsMeasuring(*project)) ||
+        const bool chosen = !flags.HasAny(AnyChoice) || (flags.Has(Running) && IsRunningAnywhere(*project)) ||
                             (flags.Has(Remote) && project->IsRemoteView());
         if (chosen && (!flags.Has(OfWebUser) || MayWebUserSee(*project)))
             names += flags.Has(BaseNames) ? GetActiveProjectName(*project) : GetActiveProjectPath(*project);
