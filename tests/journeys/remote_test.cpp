@@ -514,6 +514,9 @@ TEST_F(RemoteLink, AScreenReachesTheServersProjectAndOperatesIt)
     EXPECT_EQ(command(0).text, "0");
     QTest::keyClick(command(1).window.get(), Qt::Key_PageUp);
     EXPECT_TRUE(Soon([&] { return command(0).text == "5"; }));
+    EXPECT_EQ(ScriptAnswer("SetReturnString SetRegister(3, 8, \"\", 0)", {.project = view}), "1");
+    ASSERT_TRUE(Follows());
+    EXPECT_TRUE(Soon([&] { return command(0).text == "8"; })) << "by a script";
     QTest::keyClick(command(2).window.get(), Qt::Key_Space);
     EXPECT_TRUE(Soon([&] { return !IsMeasuringOnServer(*view); }));
 }

@@ -9,6 +9,7 @@
 #include "engine/project/runtime/runtime_support.h"
 #include "engine/project/scan/time_base.h"
 #include "features/project_editor/config_session.h"
+#include "features/screens/button_actions.h"
 #include "features/scripting/script_state.h"
 #include "features/scripting/script_windows.h"
 
@@ -57,7 +58,7 @@ double* FindRegister(CProject& project, int number, int flags)
     return &math.running.registers[number - 1];
 }
 
-bool SetRegister(CProject& project, int number, float value, const QString&, int flags)
+bool StoreRegister(CProject& project, int number, float value, int flags)
 {
     const std::scoped_lock lock(DataFileLock(), project.math.lock);
     double* place = FindRegister(project, number, flags);
@@ -67,6 +68,15 @@ bool SetRegister(CProject& project, int number, float value, const QString&, int
     if (!(flags & OfRecordedData))
         AddUniqueInt(project.math.scriptRegisters, number - 1, true);
     return true;
+}
+
+bool SetRegister(CProject& project, int number, float value, const QString&, int flags)
+{
+    const bool stored = StoreRegister(project, number, value, flags);
+    // The server's registers soon replace those of a view.
+    if (stored && project.IsRemoteView() && !(flags & OfRecordedData))
+        RunButtonAction({static_cast<int>(SWButtonAction::SetRegister), {QString::number(number)}, value}, project);
+    return stored;
 }
 
 float GetRegister(CProject& project, int number, int flags)
