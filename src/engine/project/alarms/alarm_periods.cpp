@@ -24,7 +24,9 @@ void AddAlarmRange(CProject& project, TimeValue start, TimeValue end)
     if (!alarms.presentBefore || ranges.empty()) {
         if (ranges.size() >= MaxLivePeriods)
             ranges.erase(ranges.begin(), ranges.begin() + MaxLivePeriods / 2);
-        ranges.push_back({start != 0 ? start : end, end}); // a restored alarm was not raised in this measurement
+        // A restored alarm was not raised in this measurement, and its delay may not be known yet.
+        const TimeValue known = end != 0 ? end : project.run.scanTime.load();
+        ranges.push_back({start != 0 ? start : known, known});
         return;
     }
     // An alarm that outlasts a clock set back goes on in a period of its own.

@@ -609,4 +609,21 @@ TEST(AlarmBackup, AnAcknowledgedAlarmThatIsToComeAgainDoesSoAfterARestart)
     EXPECT_EQ(rig.State().ackState, AckState::Unacknowledged);
 }
 
+TEST(AlarmBackup, ARestoredAlarmIsShadedFromTheRestartOnAlsoWhileItsDelayIsUnknown)
+{
+    AlarmRig rig;
+    rig.Arm(1, 0, ALARM_TYPE_H, "1", "M2");
+    rig.Scan(0, {7, 0});
+    SaveAlarmBackup(rig.project.get());
+    TheSaveManager().Drain();
+    ResetAlarmStates(*rig.project);
+    rig.project->alarms.ranges.clear();
+    LoadAlarmBackup(*rig.project);
+    RestoreProjectAlarms(*rig.project);
+    rig.ScanSlots(50, {{0, 7}, ScanChannelInfo::WithStatus(ValueStatus::Error)});
+    rig.Scan(51, {7, 0});
+    ASSERT_EQ(rig.project->alarms.ranges.size(), 1u);
+    EXPECT_EQ(rig.project->alarms.ranges[0].start - AlarmRig::Start, 50);
+}
+
 } // namespace
