@@ -35,6 +35,19 @@ TEST_P(Copying, ChosenChannelsKeepTheirValuesWhateverTheBlockOrder)
     EXPECT_EQ(reader.Value(1).value, 5.25);
 }
 
+TEST_P(Copying, AScanAtTheEndOfTheRangeIsCopiedAlsoWhereTheClockWasSetBackToIt)
+{
+    PrepareSaved();
+    RecordScans(0, 10);
+    RecordScans(5, 5);
+    prompts.answers = {REQ_YES, REQ_NO};
+    prompts.files = {{TestPath("Part.pro")}};
+    prompts.timeRanges = {{Start + 2, Start + 5}};
+    prompts.rowChoices = {{0, 1, 2}};
+    ASSERT_TRUE(ExtractDataRange(*project));
+    EXPECT_EQ(ScanNumbersOf(TestPath("Part.pro")), std::vector({2, 3, 4, 5, 5}));
+}
+
 TEST_P(Copying, FullBlocksAreRebuiltWithoutTheCrcOption)
 {
     project->settings.format.blockCrc = false;

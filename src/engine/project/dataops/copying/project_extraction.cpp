@@ -137,7 +137,8 @@ std::optional<CopyPlan> MakePlan(CProject& project, const Extraction& request)
     return plan;
 }
 
-/// Up to the first block that is not before the end of the range.
+/// Up to the first block that is not before the end of the range. Where the clock was set back, a scan at the end may
+/// follow later ones.
 std::optional<BlockSpans> FindBlocks(const CProject& project, const QString& dataFile, TimeRange range)
 {
     const WaitCursor wait;
@@ -145,12 +146,16 @@ std::optional<BlockSpans> FindBlocks(const CProject& project, const QString& dat
     if (GetDataFileTimes(project, dataFile).blockCount == 0 ||
         !reader.Open(GetBlockFormat(project, dataFile), dataFile))
         return std::nullopt;
-    BlockSpans spans = FindAllSpans(reader, range.first, range.last);
+    const auto timeOf = [&reader](std::int64_t number) {
+        const BlockBytes block = reader.ValidBlock(number);
+        return block.empty() ? 0 : DecodeBlockTime(reader.Format().indexType, block).time;
+    };
+    BlockSpans spans = FindAllSpans(reader, range.first, std::nextafter(range.last, HUGE_VAL));
     if (spans.empty())
         spans.push_back({reader.FindTime(range.last), reader.FindTime(range.last)});
     for (BlockSpan& span : spans) {
-        const BlockBytes next = reader.ValidBlock(span.end);
-        if (!next.empty() && DecodeBlockTime(reader.Format().indexType, next).time >= range.last)
+        const bool endsBefore = span.end == span.first || timeOf(span.end - 1) < range.last;
+        if (endsBefore && timeOf(span.end) >= range.last)
             ++span.end;
     }
     return spans;
