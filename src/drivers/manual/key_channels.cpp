@@ -3,6 +3,8 @@
 #include "common/numbers/stored_number.h"
 #include "drivers/kit/local_lines.h"
 
+#include <algorithm>
+
 namespace {
 
 constexpr int LinesPerChannel = 4;
@@ -72,6 +74,29 @@ void KeyChannelList::Set(KeyChannels channels)
     m_channels.swap(channels);
 }
 
+void KeyChannelList::SetEdited(KeyChannels edited, const KeyChannels& before)
+{
+    const std::scoped_lock lock(m_mutex);
+    MergeEdited(std::move(edited), before);
+}
+
+void KeyChannelList::SetFromChangedFile(KeyChannels stored)
+{
+    const std::scoped_lock lock(m_mutex);
+    MergeEdited(stored, m_stored);
+    m_stored = std::move(stored);
+}
+
+void KeyChannelList::MergeEdited(KeyChannels edited, const KeyChannels& before)
+{
+    const std::size_t common = std::min({edited.size(), before.size(), m_channels.size()});
+    for (std::size_t channel = 0; channel < common; ++channel) {
+        if (edited[channel].value == before[channel].value)
+            edited[channel].value = m_channels[channel].value;
+    }
+    m_channels = std::move(edited);
+}
+
 std::optional<float> KeyChannelList::ExchangeValue(int channel, float value)
 {
     const std::scoped_lock lock(m_mutex);
@@ -93,10 +118,13 @@ void KeyChannelList::WriteScanValues(ScanRecord record, int count) const
 
 void KeyChannelList::Read(LocalLinesReader& reader)
 {
-    Set(ParseKeyChannels(reader.Rest()));
+    const std::scoped_lock lock(m_mutex);
+    m_channels = m_stored = ParseKeyChannels(reader.Rest());
 }
 
 void KeyChannelList::Write(LocalLinesWriter& writer) const
 {
-    writer.Raw(FormatKeyChannels(Get()));
+    const std::scoped_lock lock(m_mutex);
+    m_stored = m_channels;
+    writer.Raw(FormatKeyChannels(m_channels));
 }

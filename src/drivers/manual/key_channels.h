@@ -37,6 +37,11 @@ public:
 
     KeyChannels Get() const;
     void Set(KeyChannels channels);
+    /// Takes what was edited since `before`. The other channels keep their present values, which a script may have put
+    /// in meanwhile.
+    void SetEdited(KeyChannels edited, const KeyChannels& before);
+    /// The same for a file that another program has changed, compared with what the file had.
+    void SetFromChangedFile(KeyChannels stored);
     /// Counts from 0, and gives the value before; nothing for a channel that the list lacks.
     std::optional<float> ExchangeValue(int channel, float value);
     /// Ignores the channels for which the record has no place; those that the list lacks have no value.
@@ -46,6 +51,9 @@ public:
     void Write(LocalLinesWriter& writer) const;
 
 private:
+    void MergeEdited(KeyChannels edited, const KeyChannels& before);
+
     mutable std::mutex m_mutex;
     KeyChannels m_channels;
+    mutable KeyChannels m_stored; ///< As the device file has them.
 };

@@ -12,14 +12,6 @@ namespace {
 
 constexpr float BusyWaitSeconds = 5;
 
-/// In place, since a measurement may be polling the list.
-void SetChannels(int index, KeyChannels channels)
-{
-    DeviceInterfaceData& device = GetDevice(index);
-    device.channels = static_cast<int>(channels.size());
-    KeyDriver::SettingsOf(device).Set(std::move(channels));
-}
-
 void MakeChannelTable(const DriverState& device)
 {
     device.lastStatus = DEV_STATUS_CONTINUE;
@@ -35,14 +27,17 @@ bool LookAlike(const KDChannelInfo& first, const KDChannelInfo& second)
 
 } // namespace
 
-void KeyDriver::StoreEditedChannels(int index, KeyChannels channels)
+void KeyDriver::StoreEditedChannels(int index, KeyChannels channels, const KeyChannels& shown)
 {
     DeviceInterfaceData& device = GetDevice(index);
+    KeyChannelList& list = SettingsOf(device);
+    const KeyChannels before = list.Get();
     NameUnnamedChannels(channels);
-    const bool changed = !std::ranges::equal(channels, SettingsOf(device).Get(), LookAlike);
-    SetChannels(index, channels);
-    if (changed && TheAuditTrail().IsActive())
-        ArchiveSetupData(index, FormatKeyChannels(channels), true);
+    device.channels = static_cast<int>(channels.size());
+    list.SetEdited(std::move(channels), shown);
+    const KeyChannels now = list.Get();
+    if (!std::ranges::equal(now, before, LookAlike) && TheAuditTrail().IsActive())
+        ArchiveSetupData(index, FormatKeyChannels(now), true);
 }
 
 DriverAnswer KeyDriver::SetDefaults(const DriverCall& call)
@@ -54,10 +49,15 @@ DriverAnswer KeyDriver::SetDefaults(const DriverCall& call)
     return DriverWithSettings::SetDefaults(call);
 }
 
-/// Also during a measurement: this is how the service gets the values that were entered on the desktop.
+/// Also during a measurement, and then in place: this is how the service gets the values that were entered on the
+/// desktop.
 DriverAnswer KeyDriver::ReadLocalConfig(const DriverCall& call)
 {
-    SetChannels(call.index, ParseKeyChannels(call.block.bytes));
+    if (call.device.inUse)
+        SettingsOf(call.own).SetFromChangedFile(ParseKeyChannels(call.block.bytes));
+    else
+        DriverWithSettings::ReadLocalConfig(call);
+    call.ChangeSettings().channels = static_cast<int>(SettingsOf(call.own).Get().size());
     return DEV_STATUS_CONTINUE;
 }
 

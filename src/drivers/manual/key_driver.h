@@ -8,8 +8,9 @@ class KeyDriver : public DriverWithSettings<KeyChannelList> {
 public:
     KeyDriver() : DriverWithSettings("KeyDriver", {DeviceType::KEYDRV}) {}
 
-    /// Makes the user's entries the device's channels, and hands a change to the audit trail. GUI thread.
-    static void StoreEditedChannels(int index, KeyChannels channels);
+    /// Makes the user's entries the device's channels, and hands a change to the audit trail. `shown` is what the user
+    /// began with. GUI thread.
+    static void StoreEditedChannels(int index, KeyChannels channels, const KeyChannels& shown = {});
 
 protected:
     DriverAnswer SetDefaults(const DriverCall& call) override;

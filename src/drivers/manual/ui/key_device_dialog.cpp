@@ -15,10 +15,11 @@ constexpr int MostChannels = 100;
 bool EditSettings(const DriverCall& call)
 {
     const auto mode = static_cast<DeviceDialogMode>(call.block.parameter);
-    DialogKeyDrv dialog(call.index, KeyDriver::SettingsOf(call.own).Get(), mode);
+    const KeyChannels shown = KeyDriver::SettingsOf(call.own).Get();
+    DialogKeyDrv dialog(call.index, shown, mode);
     if (dialog.DoModal() != IdOk)
         return false;
-    KeyDriver::StoreEditedChannels(call.index, dialog.Channels());
+    KeyDriver::StoreEditedChannels(call.index, dialog.Channels(), shown);
     return true;
 }
 
