@@ -5,6 +5,7 @@
 #include "drivers/kit/io_points.h"
 #include "drivers/kit/setup_data.h"
 #include "drivers/modbus/modbus_session.h"
+#include "engine/devices/connection/device_connection.h"
 #include "engine/devices/connection/network_links.h"
 #include "engine/devices/io_lists/io_lists.h"
 #include "engine/devices/table/device_table.h"
@@ -88,8 +89,12 @@ DriverAnswer ModbusDriver::EndMeasurement(const DriverCall& call)
 {
     call.own.driverRuntime.reset(); // waits for a history read, which holds the connection
     call.own.requestBusy = 0;
+    const QString& coils = SettingsOf(call.own).coilsAtStop;
+    // One that is opened for each scan is closed now.
+    if (!coils.isEmpty() && call.device.openState == OpenState::Closed && call.device.autoRun.openOnDemand != 0)
+        OpenDevice(call.index, OpenForMeasurement);
     if (call.device.openState == OpenState::Open)
-        WriteModbusCoilList(call.index, SettingsOf(call.own).coilsAtStop);
+        WriteModbusCoilList(call.index, coils);
     return CloseAndFreeScanRecords(call);
 }
 
