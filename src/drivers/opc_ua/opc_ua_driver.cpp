@@ -179,9 +179,7 @@ void OpcUADriver::DropSession(const DriverCall& call)
 
 DriverAnswer OpcUADriver::TestDevice(const DriverCall& call)
 {
-    const bool works =
-        call.device.openState == OpenState::Open || ConnectToServer(SettingsOf(call.own).access) != nullptr;
-    return works ? DEV_STATUS_CONTINUE : DEV_STATUS_ERROR;
+    return BorrowSession(call.device, SettingsOf(call.own).access) ? DEV_STATUS_CONTINUE : DEV_STATUS_ERROR;
 }
 
 DriverAnswer OpcUADriver::GetDeviceInfo(const DriverCall& call)

@@ -201,6 +201,7 @@ TEST_F(OpcUa, AServerThatRestartsLeavesAMarkedGapAndNoOtherDeviceLosesAScan)
     EXPECT_TRUE(WriteAnalogOutputByName(device.name + ": W", 77));
     server.Stop();
     ASSERT_TRUE(RunUntil([&] { return !scan.IsValid(); }));
+    EXPECT_FALSE(CheckDeviceCommunication(index));
     server.Start();
     ASSERT_TRUE(RunUntil([&] { return scan.IsValid(); }));
     EXPECT_EQ(server.NextWritten(), "v2 Double 77") << "it was lost with the connection";
