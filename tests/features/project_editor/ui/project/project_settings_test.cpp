@@ -71,6 +71,18 @@ TEST_F(ProjectSettingsUi, WithoutTheRightNothingCanBeEdited)
     dialogs.EditAutoTimes(access);
 }
 
+TEST_F(ProjectSettingsUi, WithoutTheRightTheReferenceMeasurementStays)
+{
+    access.mayEditBase = false;
+    settings.zeroMeasurement.records = {{1.7e9, "Cold"}};
+    user.OnDialog([](QWidget& sheet) {
+        GoToPage(sheet, 2);
+        EXPECT_FALSE(Control(sheet, DialogPDZM::IdList).isEnabled());
+        Click(sheet, IdOk);
+    });
+    dialogs.EditDefaults(access);
+}
+
 TEST_F(ProjectSettingsUi, TheSecondCopyNeedsAName)
 {
     user.OnDialog([](QWidget& dialog) {

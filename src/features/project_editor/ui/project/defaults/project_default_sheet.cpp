@@ -50,7 +50,7 @@ PDLayoutDialog::PDLayoutDialog(std::array<QString, PrintLayoutSlotCount>& layout
     });
 }
 
-DialogPDZM::DialogPDZM(ZeroMeasurementSettings& settings) : XPropertyPage("Reference measurements")
+DialogPDZM::DialogPDZM(ZeroMeasurementSettings& settings, bool editable) : XPropertyPage("Reference measurements")
 {
     QStringList lines{"No offset computation"};
     QString active = lines.front();
@@ -62,7 +62,7 @@ DialogPDZM::DialogPDZM(ZeroMeasurementSettings& settings) : XPropertyPage("Refer
     }
     const Bound<int> row{[&settings] { return settings.selected + 1; },
                          [&settings](int chosen) { settings.selected = std::max(chosen, 0) - 1; }};
-    Body().List(IdList, {}, row, lines);
+    Body().List(IdList, {}, row, lines).SetEnabled(editable);
     Body().Label(Format("%s: %s", "Active offset values", active), IdActive);
 }
 
@@ -72,7 +72,7 @@ ProjectDefaultSheet::ProjectDefaultSheet(const SettingsAccess& access)
     MakePage<PDLayoutDialog>(settings.defaultPrintLayouts);
     MakePage<DialogPDTrend>(access, settings);
     if (!access.edited.IsRemoteView() && !settings.zeroMeasurement.records.empty())
-        MakePage<DialogPDZM>(settings.zeroMeasurement);
+        MakePage<DialogPDZM>(settings.zeroMeasurement, access.mayEditBase);
     curvesPage =
         &MakePage<DialogUserCurves>(access.edited, settings, access.mayEditBase && !access.document.IsMeasuring());
 }

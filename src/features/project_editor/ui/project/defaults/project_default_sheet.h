@@ -20,7 +20,7 @@ public:
     static constexpr int IdList = 111;
     static constexpr int IdActive = 112;
 
-    explicit DialogPDZM(ZeroMeasurementSettings& settings);
+    DialogPDZM(ZeroMeasurementSettings& settings, bool editable);
 };
 
 /// It edits a copy of the settings, from which the caller takes after OK.
