@@ -5,8 +5,10 @@
 #include "engine/settings/login/maintenance_login.h"
 #include "engine/settings/login/stored_user.h"
 #include "engine/settings/login/texts.h"
+#include "engine/settings/program/settings.h"
 #include "engine/settings/users/directory_groups.h"
 #include "engine/settings/users/passwords.h"
+#include "engine/settings/users/user_file.h"
 #include "platform/process.h"
 
 #include <algorithm>
@@ -137,6 +139,14 @@ private:
     std::optional<bool> m_directoryAnswer;
 };
 
+/// A central server reports such changes itself, and the desktop reads the file before it asks.
+void FollowOtherComputers()
+{
+    const UserFileSettings place = Settings()->userFile;
+    if (place.useSharedFolder && !place.useKrs)
+        ReadUserFile({.quiet = true});
+}
+
 } // namespace
 
 LoginSession LoginDecision::Session() const
@@ -154,6 +164,8 @@ LoginDecision CheckLogin(const LoginAttempt& attempt)
         return {LoginResult::UnknownUser};
     if (attempt.atDesktop && IsMaintenanceLogin(attempt.name, attempt.userId, attempt.password))
         return {LoginResult::Maintenance, UserCode::Administrator(0)};
+    if (!attempt.atDesktop)
+        FollowOtherComputers();
     return LoginJudge(attempt).Decide();
 }
 

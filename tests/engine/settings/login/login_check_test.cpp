@@ -75,6 +75,20 @@ TEST(LoginCheck, AnExpiredAccountIsDisabledInTheFile)
     EXPECT_EQ(ResultOf({"Temp", "", "pw"}), UnknownUser);
 }
 
+TEST(LoginCheck, AnotherComputerMayHaveChangedTheSharedUserFile)
+{
+    ChangeSettings(
+        [](BaseConfigInfo& settings) { settings.userFile = {.useSharedFolder = true, .sharedFolder = TestFolder()}; });
+    const auto write = [](const char* password) { WriteTestUsers({MakeTestUser("Anna", "", password)}); };
+    write("New");
+    const QByteArray changedThere = ReadTestFile(UserFilePath());
+    write("Old");
+    ASSERT_EQ(ResultOf({"Anna", "", "Old"}), Accepted);
+    WriteTestFile(UserFilePath(), changedThere);
+    EXPECT_EQ(ResultOf({"Anna", "", "Old"}), WrongPassword);
+    EXPECT_EQ(ResultOf({"Anna", "", "New"}), Accepted);
+}
+
 TEST(LoginCheck, SingleSignOnIsOnlyForTheAccountItself)
 {
     const QString account = platform::UserName();
