@@ -842,7 +842,7 @@ TEST_F(RemoteLink, AServerThatStartsAfterItsClientIsFoundWithAlarmsAndSnapshot)
     EXPECT_TRUE(Follows());
 }
 
-TEST_F(RemoteLink, AScriptSeesStopsAndStartsTheMeasurementOfTheServer)
+TEST_F(RemoteLink, AScriptSavesStopsAndStartsTheProjectOfTheServer)
 {
     StartService();
     StartClient();
@@ -851,6 +851,8 @@ TEST_F(RemoteLink, AScriptSeesStopsAndStartsTheMeasurementOfTheServer)
     const ScriptContext context{.project = View()};
     const QString status = "SetReturnString GetProjectOnlineStatus & IsArray(GetProjectField(1))";
     EXPECT_EQ(ScriptAnswer(status, context), "2True");
+    EXPECT_EQ(ScriptAnswer("SetProjectInfoLine 3, \"Hall 7\"\nSetReturnString SaveProjectConfiguration", context), "1");
+    EXPECT_TRUE(ReadTestFile(server->Path("Demo.pro")).contains("Hall 7"));
     EXPECT_EQ(ScriptAnswer("SetReturnString OfflineStartWrite(\"\", \"\", \"\", 1)", context), "0");
 
     ScriptAnswer("StopMeasurement", context);

@@ -10,6 +10,7 @@
 #include "engine/devices/connection/device_io.h"
 #include "engine/devices/table/device_table.h"
 #include "engine/project/daf/daf_file.h"
+#include "engine/project/dataops/data_operations.h"
 #include "engine/project/file/file_names.h"
 #include "engine/project/lifecycle/project_lookup.h"
 #include "engine/project/model/interfaces/measurement_control.h"
@@ -253,7 +254,7 @@ int ApiOfflineStartRead(CProject& project, const QString& file, TimeValue start)
 /// A project that does not measure has the block that was read last, if any.
 QByteArray CurrentScan(CProject& project)
 {
-    const TimeValue blockTime = project.IsMeasuring() ? 0 : TheOfflineFiles().BlockTime(project);
+    const TimeValue blockTime = IsRunningAnywhere(project) ? 0 : TheOfflineFiles().BlockTime(project);
     const std::scoped_lock lock(project.history.lock);
     ByteWriter record;
     record.Put(blockTime != 0 ? blockTime : project.run.scanTime.load());

@@ -407,22 +407,16 @@ bool AwaitServer(const QUuid& projectGuid)
 
 bool SendToServer(const ConfigSession& session)
 {
-    const CProject& project = *session.document;
-    // The server may have the view closed and opened anew before it answers.
-    const ProjectUse use(*session.document);
-    RemotePayload payload{.extra = session.editingCopy ? 0 : project.batch.unitIndex,
-                          .text = ReadFileToBuffer(project.files.path)};
-    if (session.editingCopy) {
-        payload.projectGuid =
-            project.settings.serverGuid.isNull() ? project.settings.guid : project.settings.serverGuid;
-        payload.value =
-            (session.mathModified ? MathModifiedBit : 0) | (session.channelListChanged ? ChannelListChangedBit : 0);
-    }
-    const ZServMessage message = session.editingCopy ? ZSERV_MSG_REPLACE_PROJECT : ZSERV_MSG_UPLOAD_PROJECT;
-    const bool delivered =
-        !payload.text.isEmpty() &&
-        Connected<RemoteClient>().ZClientSendMessage(project.remote.serverConnection, message, payload) &&
-        (!session.editingCopy || AwaitServer(payload.projectGuid));
+    CProject& project = *session.document;
+    const auto upload = [&project] {
+        const QByteArray file = ReadFileToBuffer(project.files.path);
+        return !file.isEmpty() &&
+               Connected<RemoteClient>().ZClientSendMessage(project.remote.serverConnection, ZSERV_MSG_UPLOAD_PROJECT,
+                                                            {.extra = project.batch.unitIndex, .text = file});
+    };
+    const int changes =
+        (session.mathModified ? MathModifiedBit : 0) | (session.channelListChanged ? ChannelListChangedBit : 0);
+    const bool delivered = session.editingCopy ? StoreOnServer(project, changes) : upload();
     if (!delivered)
         ShowMessage(text::GridServerUpdateFailed);
     return delivered;
@@ -462,6 +456,18 @@ void NoteTakenOver(ConfigSession& session)
 }
 
 } // namespace
+
+bool StoreOnServer(CProject& view, int changes)
+{
+    // The server may have the view closed and opened anew before it answers.
+    const ProjectUse use(view);
+    const QUuid guid = view.settings.serverGuid.isNull() ? view.settings.guid : view.settings.serverGuid;
+    const QByteArray file = ReadFileToBuffer(view.files.path);
+    return !file.isEmpty() &&
+           Connected<RemoteClient>().ZClientSendMessage(view.remote.serverConnection, ZSERV_MSG_REPLACE_PROJECT,
+                                                        {.projectGuid = guid, .value = changes, .text = file}) &&
+           AwaitServer(guid);
+}
 
 void RemoveStaleFiles(const CProject& project)
 {

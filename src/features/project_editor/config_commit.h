@@ -14,6 +14,10 @@ enum class CommitResult {
 /// server it keeps the windows alive. GUI thread.
 CommitResult CommitConfiguration(ConfigSession& session);
 
+/// Has the server take over what the view's project file holds, but for what others have changed there meanwhile.
+/// `changes` has the bits of its request. Waits as `CommitConfiguration` does, and shows nothing.
+bool StoreOnServer(CProject& view, int changes = 0);
+
 /// Whether a new project may keep the path that a plug-in has given it. As the file dialog does it, the user is asked
 /// before it replaces another project, and told when it may not. GUI thread.
 bool MayTakeName(const CProject& newProject);

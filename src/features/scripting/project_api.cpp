@@ -9,6 +9,7 @@
 #include "engine/project/model/project.h"
 #include "engine/project/runtime/runtime_support.h"
 #include "engine/project/runtime/scan_requests.h"
+#include "features/project_editor/config_commit.h"
 #include "features/screens/button_actions.h"
 #include "features/scripting/script_windows.h"
 
@@ -44,7 +45,8 @@ void ApiRequestStop(CProject& project)
 
 bool ApiSaveProjectConfiguration(CProject& project)
 {
-    return !project.run.condition.Has(ProjectState::ConfigurationOpen) && SaveConfiguration(project, true);
+    return !project.run.condition.Has(ProjectState::ConfigurationOpen) && SaveConfiguration(project, true) &&
+           (!project.IsRemoteView() || StoreOnServer(project));
 }
 
 bool ApiSetProjectInfoLine(CProject& project, int index, const QString& text)

@@ -3,6 +3,7 @@
 #include "common/format.h"
 #include "common/log/log.h"
 #include "common/system/gui_call.h"
+#include "engine/project/dataops/data_operations.h"
 #include "engine/project/model/project.h"
 #include "engine/project/recording/reading/data_file_state.h"
 #include "engine/settings/program/settings.h"
@@ -42,7 +43,7 @@ bool OpenTrendWindow(TronCall& call)
     }
     // A window that is open shows another range.
     const bool reuses = online && !(call.Int("flags") & AlwaysNew);
-    if (online ? project->IsMeasuring() : project->HasRecordedData())
+    if (online ? IsRunningAnywhere(*project) : project->HasRecordedData())
         OpenProjectWindow(*project, online ? WindowKind::Trend : WindowKind::Graph,
                           reuses ? WindowReuse::BringBack : WindowReuse::AlwaysNew,
                           GraphWindowOptions{.settings = settings});
