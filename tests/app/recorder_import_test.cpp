@@ -3,6 +3,7 @@
 #include "common/system/program_state.h"
 #include "common/time/clock.h"
 #include "common/time/time_zone.h"
+#include "engine/project/dataops/gaps/manual_gap_filling.h"
 #include "engine/project/model/open_projects.h"
 #include "engine/settings/program/settings.h"
 #include "features/import/gaps/fgf_manager.h"
@@ -244,6 +245,30 @@ TEST_P(GapsFromFiles, TheDevicesFileFillsExactlyItsGapAlsoAfterARestart)
     }
     EXPECT_GE(filled, 4);
     EXPECT_THAT(user.shown, IsEmpty());
+}
+
+TEST_P(GapsFromFiles, AChosenFileFillsTheGapOfTheDeviceWithItsSerialNumber)
+{
+    const auto project = engine.MakeProject(recorder->Index());
+    engine.Start(*project);
+    engine.Run(5);
+    recorder->SetPoll(ScriptedPoll::Error);
+    engine.Run(5);
+    recorder->SetPoll(ScriptedPoll::Deliver);
+    engine.Run(5);
+    engine.Stop(*project);
+    const auto countMissing = [] {
+        const auto scans = DataFileDecoder({1}).Decode(ReadTestFile(TestPath("Plant.dat"))).blocks;
+        return std::ranges::count_if(scans, [](const DecodedBlock& scan) { return scan.values[0]->status != 0; });
+    };
+    EXPECT_GE(countMissing(), 4);
+
+    WriteTestFile(TestPath("Stranger.dds"), Recording("S2"));
+    FillGapsFromDeviceFiles(*project, {TestPath("Stranger.dds")}, {});
+    EXPECT_GE(countMissing(), 4);
+    WriteTestFile(TestPath("Rec.dds"), Recording("S1"));
+    FillGapsFromDeviceFiles(*project, {TestPath("Rec.dds")}, {});
+    EXPECT_EQ(countMissing(), 0);
 }
 
 TEST_P(GapsFromFiles, AFileOfTheHourThatTheClockRepeatsFitsAGapAcrossTheChange)

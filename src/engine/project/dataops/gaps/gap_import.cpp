@@ -35,6 +35,8 @@
 #include "engine/settings/program/settings.h"
 #include "engine/settings/startup/startup_settings.h"
 
+#include <algorithm>
+
 namespace {
 
 /// By the serial numbers where both are known, else by what the devices said of themselves.
@@ -53,6 +55,26 @@ std::optional<int> FindDeviceSlot(const CProject& project, const ScanDeviceEntry
             return slot;
     }
     return std::nullopt;
+}
+
+/// A device's file does not say which of the devices of its type has written it. The serial number does.
+void TakeDeviceNumber(CProject& imported, const CProject& project)
+{
+    ScanDeviceEntry& source = imported.scanDevices.front();
+    if (imported.settings.origin != ProjectOrigin::FileImport || source.serialNumber.isEmpty() ||
+        FindDeviceSlot(project, source))
+        return;
+    const auto writer = std::ranges::find_if(project.scanDevices, [&source](const ScanDeviceEntry& device) {
+        return device.deviceType == source.deviceType && device.serialNumber == source.serialNumber;
+    });
+    if (writer == project.scanDevices.end())
+        return;
+    const DeviceId unknown{source.deviceType, source.specifier};
+    for (Channel& channel : imported.channels) {
+        if (DeviceOf(channel) == unknown)
+            channel.settings.specifier = writer->specifier;
+    }
+    source.specifier = writer->specifier;
 }
 
 void ReportMismatch(const CProject& project, const ScanDeviceEntry& source, GapImportMode mode)
@@ -216,6 +238,7 @@ GapImportResult Import(CProject& project, const QString& path, GapImportMode mod
             ProjectOpenResult::Opened ||
         gapData->scanDevices.empty())
         return GapImportResult::Unreadable;
+    TakeDeviceNumber(*gapData, project);
     return FillFromAllDevices(project, *gapData, mode, options);
 }
 
