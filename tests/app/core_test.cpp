@@ -516,6 +516,19 @@ TEST_F(Core, ScriptsRunInTurnAndOneThatWaitsForScriptsDoesNotWaitForItself)
     EXPECT_FALSE(scripts.TakeReplyWaitRestart());
 }
 
+TEST_F(Core, TheStartDoesNotWaitForScriptsThatEachScanQueuesAnew)
+{
+    FakeEngine engine;
+    engine.body = [&] {
+        if (engine.runs.size() < 60)
+            TheScriptQueue().EnqueueScript({});
+    };
+    TheScriptQueue().EnqueueScript({});
+    WaitForStartupWork();
+    EXPECT_LT(engine.runs.size(), 10u);
+    RunQueues();
+}
+
 TEST_F(Core, AScriptWorksOnItsOwnProjectAndNeverOnAnotherInItsPlace)
 {
     ScriptRunner& scripts = TheApp().Scripts();

@@ -59,11 +59,6 @@ bool IsNormalDesktop()
     return IsNormalMode() && !IsServiceMode();
 }
 
-bool HasDueWork()
-{
-    return !TheScriptQueue().IsEmpty() || TheCommandQueue().HasDueCommands(GetLocalTimeSeconds());
-}
-
 void PostOpen(const QString& path)
 {
     if (!path.isEmpty() && FileExists(path))
@@ -243,7 +238,10 @@ void ShowStartupLayoutAfterLogin()
 void WaitForStartupWork()
 {
     constexpr int PollMilliseconds = 10;
-    while (HasDueWork() && !platform::IsStopRequested()) {
+    // Not for those that are queued meanwhile: slow scan scripts of two projects never leave the queue empty.
+    const int lastScript = TheScriptQueue().LastQueuedRun();
+    while ((TheScriptQueue().IsQueued(lastScript) || TheCommandQueue().HasDueCommands(GetLocalTimeSeconds())) &&
+           !platform::IsStopRequested()) {
         SleepMilliseconds(PollMilliseconds);
         PumpPendingMessages();
     }
