@@ -8,6 +8,7 @@
 #include "common/log/service_message.h"
 #include "common/prompts.h"
 #include "common/system/program_state.h"
+#include "engine/hooks/script_kinds.h"
 #include "engine/project/model/interfaces/measurement_control.h"
 #include "engine/project/model/project.h"
 #include "engine/settings/messages/messages.h"

@@ -65,11 +65,6 @@ bool IsProjectEvent(ScriptKind kind)
     return static_cast<int>(kind) < ScriptEventCount;
 }
 
-bool IsScanScript(ScriptKind kind)
-{
-    return kind == ScriptKindOf(ScriptEvent::EachScan) || kind == ScriptKindOf(ScriptEvent::BeforeScan);
-}
-
 void PostDialogEndScript(const ScriptDialogEnd& dialog, bool confirmed)
 {
     if (!dialog.endScript.isEmpty())

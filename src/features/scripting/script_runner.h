@@ -38,8 +38,6 @@ struct ScriptDialogEnd {
 void PostDialogEndScript(const ScriptDialogEnd& dialog, bool confirmed);
 
 bool IsProjectEvent(ScriptKind kind);
-/// "Each scan" or "Before scan".
-bool IsScanScript(ScriptKind kind);
 
 /// The scripts of the running program: those of projects, and files that the user or a command starts.
 class ScriptRunner : public ProjectScripts {

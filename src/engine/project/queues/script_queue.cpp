@@ -4,6 +4,7 @@
 #include "common/log/guarded.h"
 #include "common/system/main_tick_rest.h"
 #include "engine/hooks/script_host.h"
+#include "engine/hooks/script_kinds.h"
 
 #include <algorithm>
 #include <climits>
@@ -75,6 +76,13 @@ bool ScriptQueue::IsEmpty() const
 {
     const std::scoped_lock lock(m_mutex);
     return m_scripts.empty();
+}
+
+bool ScriptQueue::AwaitsOnlyScanScripts() const
+{
+    const std::scoped_lock lock(m_mutex);
+    return !m_running &&
+           std::ranges::all_of(m_scripts, [](const ScriptInfo& script) { return IsScanScript(script.context.kind); });
 }
 
 bool ScriptQueue::RunNext(const std::function<void(ScriptInfo&)>& run,

@@ -55,6 +55,8 @@ public:
     int LastQueuedRun() const;
     bool HasScriptsOf(const CProject& project) const;
     bool IsEmpty() const;
+    /// Whether none runs and only those of scans wait, which may never leave the queue empty.
+    bool AwaitsOnlyScanScripts() const;
     /// The `projectGuid` that it was started with; null while no script runs.
     QUuid CallerOfRunningScript() const;
 

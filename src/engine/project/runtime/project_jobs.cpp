@@ -161,7 +161,7 @@ void MakeNextElectronicRecord(CProject& project)
 {
     AutoFileState& files = project.autoFiles;
     std::unique_lock lock(AutoFileListLock(), std::try_to_lock);
-    if (!lock || files.makingRecord || files.pendingRecords.empty() || !TheScriptQueue().IsEmpty())
+    if (!lock || files.makingRecord || files.pendingRecords.empty() || !TheScriptQueue().AwaitsOnlyScanScripts())
         return;
     const AutoEresFileInfo record = files.pendingRecords.front();
     // In the alternative saving folder a batch file would get no data.
