@@ -77,6 +77,7 @@ void EngineControl::DeviceDataToProject(CProject& project, double time)
 void EngineControl::ComputeDeviceSampleRate(CProject& project)
 {
     ::ComputeDeviceSampleRate(&project);
+    UpdateExternalControl();
 }
 
 bool EngineControl::TestProjectDevices(CProject& project, std::span<const int> deviceIndexes)

@@ -11,6 +11,7 @@
 #include "common/texts.h"
 #include "common/time/clock.h"
 #include "engine/audit/audit_trail.h"
+#include "engine/devices/io_lists/io_lists.h"
 #include "engine/project/alarms/alarm_backup_file.h"
 #include "engine/project/change/change_log.h"
 #include "engine/project/daf/daf_transfer.h"
@@ -36,6 +37,7 @@
 #include "engine/project/runtime/start_checks.h"
 #include "engine/project/saving/save_manager.h"
 #include "engine/project/scan/daf_buffers.h"
+#include "engine/project/scan/scan_devices.h"
 #include "engine/project/thermal/image_file_names.h"
 #include "engine/settings/messages/messages.h"
 
@@ -282,6 +284,16 @@ void ForgetDeviceInputs(CProject& configuration, const CProject& project)
     }
 }
 
+/// A program whose projects had no such inputs has never asked its devices for them.
+void ListNewInputs(const CProject& project, CProject& configuration)
+{
+    const ExternalStartStop& external = configuration.settings.external;
+    if (external == project.settings.external || !(external.startEnabled || external.stopEnabled))
+        return;
+    UpdateDigitalInputList();
+    InitScanDevices(configuration);
+}
+
 struct DeviceChange {
     std::vector<int> added;
     std::vector<int> dropped;
@@ -323,6 +335,7 @@ void ApplyConfiguration(CProject& project, CProject& configuration, TakeMath tak
 StartResult ChangeRunningProject(CProject& project, CProject& configuration, TakeMath takeMath, ChangeLogMode logMode,
                                  const std::function<std::optional<TakeMath>()>& followProject)
 {
+    ListNewInputs(project, configuration);
     const DeviceClaim claim(configuration);
     std::optional<DeviceChange> devices;
     if (const StartResult result = BeginDeviceChange(project, configuration, devices); result != StartResult::Started)

@@ -6,6 +6,8 @@
 #include "common/log/step_trace.h"
 #include "common/painted_waits.h"
 #include "common/time/clock.h"
+#include "engine/devices/io_lists/io_lists.h"
+#include "engine/devices/table/device_table.h"
 #include "engine/hooks/automatic_export.h"
 #include "engine/hooks/remote_server.h"
 #include "engine/hooks/resource_analyses.h"
@@ -299,6 +301,29 @@ void RestartMath(CProject& project, const RunningSums& running)
         KeepSums(project, running);
 }
 
+/// A running project knows them by their places in the lists.
+void FindInputsAndTrigger(CProject& project)
+{
+    ProjectRunState& run = project.run;
+    const auto find = [](bool enabled, const QString& name, ExternalInputState& input) {
+        if (const int index = enabled ? FindDigitalInput(name) : -1; index != input.index)
+            input = {.index = index};
+    };
+    const ExternalStartStop& external = project.settings.external;
+    find(external.startEnabled, external.startInput, run.startInput);
+    find(external.stopEnabled, external.stopInput, run.stopInput);
+
+    const TriggerDevice& trigger = project.settings.triggerDevice;
+    const int device = trigger.IsSet() ? FindDevice(trigger.type, trigger.specifier) : NoDevice;
+    const bool wasTriggered = run.schedule.triggerDeviceIndex >= 0;
+    // One that the project does not measure would end the scans for good.
+    if (device < 0 || GetScanDeviceSlot(project, device) >= 0)
+        run.schedule.triggerDeviceIndex = device;
+    // No periods were missed while there were none.
+    if (wasTriggered && device < 0)
+        run.requests.Set(ScanRequest::ScanNow);
+}
+
 /// Everything that other threads read, in one step.
 void ExchangeConfiguration(CProject& project, const CProject& source, ChannelList channels, bool takePreparedMath,
                            bool wholeLists)
@@ -334,6 +359,7 @@ void ExchangeConfiguration(CProject& project, const CProject& source, ChannelLis
     }
 
     FindMissingAlarmOutput(project);
+    FindInputsAndTrigger(project);
     SetReductionTimeBase(project);
     PresetIntervalClass(project);
     if (!sameBuffers)

@@ -55,7 +55,7 @@ public:
     virtual void UpdateRunningProjects(const QString& /*goneFile*/ = {}) {}
     /// Builds one scan without device data, stamped `time`, while `ProjectState::FillingRestartGap` is set.
     virtual void DeviceDataToProject(CProject&, double /*time*/) {}
-    /// Works out anew how often each device is needed by the running projects.
+    /// Works out anew how often each device is needed by the running projects, and whether inputs start or stop them.
     virtual void ComputeDeviceSampleRate(CProject&) {}
 
     /// Opens and tests devices for a project; true when all can be used. GUI thread.
