@@ -96,6 +96,7 @@ TEST_F(ServiceDialog, InstallsAndUninstallsAndLeavesNoUnitAfterAFailure)
     EXPECT_FALSE(dialog.isVisible());
     EXPECT_TRUE(ReadTestFile(unitFile).contains("\" \"-SERVICE\"\n"));
     EXPECT_TRUE(ReadTestFile(TestPath("calls")).contains("--user enable ZELK-Service.service\n"));
+    EXPECT_GT(prompts.paintCount, 0) << "systemd may take long";
 
     dialog.show();
     Click(dialog, DialogZELKService::IdUninstall);

@@ -13,6 +13,7 @@
 #include "common/format.h"
 #include "common/log/log.h"
 #include "common/log/service_message.h"
+#include "common/painted_waits.h"
 #include "common/system/program_state.h"
 #include "common/texts.h"
 #include "common/time/clock.h"
@@ -214,7 +215,10 @@ bool ServiceOperations::Restart()
 {
     if (!Stop())
         return false;
-    SleepMilliseconds(RestartPauseMilliseconds);
+    {
+        const PaintedWaits waits;
+        SleepMilliseconds(RestartPauseMilliseconds);
+    }
     return Start();
 }
 

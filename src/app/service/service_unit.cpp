@@ -1,5 +1,6 @@
 #include "app/service/service_unit.h"
 
+#include "common/busy.h"
 #include "common/files/file_content.h"
 #include "common/files/files.h"
 #include "common/files/folders.h"
@@ -65,12 +66,18 @@ ServiceUnit::Result ServiceUnit::Run(QStringList arguments) const
 {
     if (m_userUnit)
         arguments.prepend("--user");
-    QProcess process;
-    process.setProcessChannelMode(QProcess::MergedChannels);
-    process.start(m_systemctl, arguments, QIODevice::ReadOnly);
-    if (!process.waitForFinished(PatienceMilliseconds) || process.exitStatus() != QProcess::NormalExit)
-        return {-1, process.errorString()};
-    return {process.exitCode(), QString::fromLocal8Bit(process.readAll()).trimmed()};
+    Result result;
+    // systemd takes long to read its units anew.
+    DoLongWork("ZELK service", BusyFlag::NoCancel, [&](const WorkReport&) {
+        QProcess process;
+        process.setProcessChannelMode(QProcess::MergedChannels);
+        process.start(m_systemctl, arguments, QIODevice::ReadOnly);
+        if (!process.waitForFinished(PatienceMilliseconds) || process.exitStatus() != QProcess::NormalExit)
+            result = {-1, process.errorString()};
+        else
+            result = {process.exitCode(), QString::fromLocal8Bit(process.readAll()).trimmed()};
+    });
+    return result;
 }
 
 bool ServiceUnit::IsManagerReachable() const
