@@ -1,12 +1,15 @@
 #include "features/export/export_queue.h"
 
+#include "common/busy.h"
 #include "common/files/files.h"
 #include "common/log/guarded.h"
+#include "common/painted_waits.h"
 #include "common/system/main_tick_rest.h"
 #include "common/system/program_state.h"
 #include "common/time/clock.h"
 #include "engine/project/saving/save_manager.h"
 #include "features/export/text_export.h"
+#include "features/export/texts.h"
 
 #include <QScopedValueRollback>
 
@@ -109,6 +112,7 @@ ExportQueue::Entry* ExportQueue::FirstOf(const CProject* project)
 
 void ExportQueue::FinishAllOf(const CProject* project)
 {
+    const PaintedWaits waits;
     while (Entry* entry = FirstOf(project)) {
         if (!entry->writer && !entry->IsOnDisk())
             TheSaveManager().WaitForProjectSaved(entry->project, LongestSaveWait);
@@ -122,7 +126,12 @@ void ExportQueue::Work(Entry& entry, TextExport::Deadline deadline)
     const auto goesOn = [&] {
         if (!entry.writer && !entry.Begin())
             return false;
-        if (!entry.writer->WriteRows(deadline))
+        // A whole file takes long.
+        bool atEnd = false;
+        const auto write = [&](const WorkReport&) { atEnd = entry.writer->WriteRows(deadline); };
+        deadline == TextExport::Deadline::max() ? DoLongWork(text::ExportCaption, BusyFlag::NoCancel, write)
+                                                : write({});
+        if (!atEnd)
             return true;
         entry.writer->Finish();
         return false;

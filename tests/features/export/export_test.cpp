@@ -315,8 +315,10 @@ TEST_F(Export, AQueuedExportEndsBeforeItsFileIsDeletedOrItsProjectCloses)
     EXPECT_FALSE(QFile::exists(TestPath(dataFiles[0])));
 
     project->run.state.Clear(RunState::Measuring);
+    const int paintCount = user.paintCount;
     EXPECT_TRUE(CloseProject(*project));
     EXPECT_EQ(AutomaticExports().size(), 3);
+    EXPECT_GE(user.paintCount, paintCount + 4) << "large files would freeze the windows";
 }
 
 TEST_F(Export, AQueuedExportWaitsForItsScansWhateverTheClockIsSetTo)
