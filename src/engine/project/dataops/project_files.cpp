@@ -5,6 +5,7 @@
 #include "common/files/files.h"
 #include "common/files/path_substitutions.h"
 #include "common/files/paths.h"
+#include "common/painted_waits.h"
 #include "engine/hooks/automatic_export.h"
 #include "engine/project/file/follow_up_files.h"
 #include "engine/project/file/foreign_setup.h"
@@ -85,6 +86,7 @@ BlockSpans FindAllSpans(BlockReader& reader, TimeValue from, TimeValue until)
 bool WaitForQueuedData(const CProject& project)
 {
     Connected<AutomaticExport>().FinishExports(project);
+    const PaintedWaits waits;
     return TheSaveManager().WaitForProjectSaved(project, SaveWaitSeconds);
 }
 

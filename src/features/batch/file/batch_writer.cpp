@@ -10,6 +10,7 @@
 #include "common/format.h"
 #include "common/log/log.h"
 #include "common/log/step_trace.h"
+#include "common/painted_waits.h"
 #include "common/texts.h"
 #include "engine/devices/table/device_table.h"
 #include "engine/hooks/batch_info.h"
@@ -296,6 +297,7 @@ bool IsWritingBatchFile()
 bool DrainProjectSaves(CProject& project)
 {
     SaveManager& manager = TheSaveManager();
+    const PaintedWaits waits;
     if (!manager.WaitForProjectSaved(project, SaveWaitSeconds))
         return false;
     // The lines that end alarms belong to no project.

@@ -12,6 +12,7 @@
 #include "engine/project/alarms/current_alarms.h"
 #include "engine/project/change/project_copy.h"
 #include "engine/project/change/take_over.h"
+#include "engine/project/dataops/project_files.h"
 #include "engine/project/math/math_preparation.h"
 #include "engine/project/model/open_projects.h"
 #include "engine/project/model/project_locks.h"
@@ -199,6 +200,27 @@ TEST_F(EngineThreads, AProjectIsPausedAndEndsWithinSecondsThoughADialogueKeepsIt
     ContinueProject(*project);
     EXPECT_LT(secondsFor([&] { TheDAManager().RemoveProject(*project); }), 20);
     ResumeDevice(device);
+}
+
+TEST_F(EngineThreads, TheWindowsStayPaintedWhileASlowDriveTakesTheScansBeforeTheirDataChange)
+{
+    UseTestFolderForProgram();
+    const auto project = MakeFastProject(devices.AddSimulated(20), "Plant");
+    services.Start();
+    ASSERT_EQ(StartTestProject(*project), StartResult::Started);
+    std::unique_lock drive(TheSaveManager());
+    ASSERT_TRUE(TakeScans(*project, 5));
+    struct : ScriptedPrompts {
+        void PaintWindows(bool) override
+        {
+            if (++paintCount == 5)
+                drive->unlock();
+        }
+        std::unique_lock<SaveManager>* drive = nullptr;
+    } user;
+    user.drive = &drive;
+    EXPECT_TRUE(WaitForQueuedData(*project));
+    EXPECT_GE(user.paintCount, 5);
 }
 
 TEST_F(EngineThreads, TheWindowsStayPaintedWhileTheProgramsEndWaitsForADriveThatIsAway)
