@@ -86,6 +86,7 @@ public:
     std::atomic<bool> recording = false;
     std::atomic<int> mostScansPerReply = 9999;
     std::atomic<int> unitWidth = 10; ///< In bytes.
+    std::atomic<int> decimals = 1;   ///< Of channel 1.
 
 private:
     static constexpr int MemoryScans = 2000;
@@ -192,7 +193,7 @@ private:
                                                "C"
                                              : "V")
                          .leftJustified(unitWidth) +
-                     (channel == 0 ? ",01" : ",03");
+                     ",0" + QByteArray::number(channel == 0 ? decimals.load() : 3);
         }
         return lines;
     }
@@ -266,14 +267,16 @@ private:
     }
 
     /// Channel 2 overflows, 4 is a float of 1.5 and 5 is 12345 thousandths with alarms.
-    static QByteArray Datum(int channel, std::int64_t position)
+    QByteArray Datum(int channel, std::int64_t position) const
     {
         QByteArray datum;
         datum += channel == 3 ? '\x20' : '\x10';
         datum += channel == 1 ? '\x02' : '\0';
         datum += QByteArray(2, 0);
         datum += channel == 4 ? QByteArray::fromHex("01000507") : QByteArray(4, 0);
-        Put(datum, channel == 0 ? (position + Origin) % 86400 : channel == 3 ? 0x3FC00000 : 12345, 4);
+        const auto tenths = static_cast<double>((position + Origin) % 86400);
+        const auto raw = static_cast<std::int64_t>(tenths * std::pow(10, decimals - 1));
+        Put(datum, channel == 0 ? raw : channel == 3 ? 0x3FC00000 : 12345, 4);
         return datum;
     }
 

@@ -106,18 +106,6 @@ QByteArray AskInfoPort(const DeviceSettings& device, const QByteArray& word, int
                       line.begin());
 }
 
-DeviceStatus ReadDXChannelTable(const DriverCall& call, std::vector<DeviceChannelInfo>& table)
-{
-    const DeviceStatus status = ReadChannelTable(call, FormatBytes("FE 1,1,%s", DXLastChannelName(call.device)), table);
-    for (DeviceChannelInfo& channel : table) {
-        const bool isLettered = channel.name.startsWith('A');
-        channel.kind =
-            (IsLargeDX(call.device.type) ? channel.name.startsWith('1') : isLettered) ? DXValue32 : DXValue16;
-        channel.name = QString::number(LeadingInt(ToCodePage(channel.name.mid(isLettered))));
-    }
-    return status;
-}
-
 /// Nothing for a linear range.
 void TakeLogScale(const QByteArray& setting, DeviceChannelInfo& channel)
 {
@@ -177,6 +165,18 @@ void LowerCounts(const DriverCall& call, const DXConfiguration& found)
 }
 
 } // namespace
+
+DeviceStatus ReadDXChannelTable(const DriverCall& call, std::vector<DeviceChannelInfo>& table)
+{
+    const DeviceStatus status = ReadChannelTable(call, FormatBytes("FE 1,1,%s", DXLastChannelName(call.device)), table);
+    for (DeviceChannelInfo& channel : table) {
+        const bool isLettered = channel.name.startsWith('A');
+        channel.kind =
+            (IsLargeDX(call.device.type) ? channel.name.startsWith('1') : isLettered) ? DXValue32 : DXValue16;
+        channel.name = QString::number(LeadingInt(ToCodePage(channel.name.mid(isLettered))));
+    }
+    return status;
+}
 
 QStringList MakeDXChannelNames(const DXConfiguration& configuration)
 {

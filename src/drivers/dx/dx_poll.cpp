@@ -6,6 +6,7 @@
 #include "drivers/dx/dx_driver.h"
 #include "drivers/dx/dx_identification.h"
 #include "drivers/dx/dx_scans.h"
+#include "drivers/kit/device_channels.h"
 #include "drivers/kit/opened_device.h"
 #include "drivers/kit/recorder/recorder_exchange.h"
 #include "engine/devices/commands/command_processor.h"
@@ -97,8 +98,11 @@ void DXPoll::ScanDone(const DriverCall& call)
 
 bool DXPoll::Recover(const DriverCall& call, std::stop_token stop)
 {
-    if (!DXReadScanInterval(call.index))
+    std::vector<DeviceChannelInfo> channels(call.device.channelInfo.size());
+    if (!DXReadScanInterval(call.index) || ReadDXChannelTable(call, channels) == DEV_STATUS_ERROR)
         return false;
+    if (!KeepsChannelTable(call, channels))
+        return true;
     if (call.device.interfaceType != InterfaceType::ETHERNET || !IsGapFillingAfterReconnectOn() || FillGap(call, stop))
         return true;
     // Rather a gap than no more scans at all.

@@ -1,8 +1,10 @@
 #include "drivers/kit/device_channels.h"
 
+#include "engine/acquisition/engine/zel.h"
 #include "engine/devices/connection/device_connection.h"
 #include "engine/devices/table/device_table.h"
 #include "engine/devices/table/scan_record.h"
+#include "engine/settings/messages/messages.h"
 
 DeviceChannelInfo MakeChannelInfo(const QString& name, const QString& unit)
 {
@@ -25,6 +27,17 @@ void MakeNumberedChannelTable(const DriverCall& call, const DeviceChannelInfo& m
     call.own.channelInfo.assign(std::max(call.device.channels, 0), model);
     for (int channel = 0; channel < call.device.channels; ++channel)
         call.own.channelInfo[channel].name = QString::number(channel + 1);
+}
+
+bool KeepsChannelTable(const DriverCall& call, const std::vector<DeviceChannelInfo>& listed)
+{
+    const auto scaleOf = [](const DeviceChannelInfo& channel) {
+        return std::tie(channel.name, channel.used, channel.decimals, channel.unit);
+    };
+    const bool isSame = std::ranges::equal(listed, call.device.channelInfo, {}, scaleOf, scaleOf);
+    if (!isSame && !TheEngine().channelsUnknown[call.index].exchange(true))
+        AddDeviceMessage(MessageKind::DeviceConfigurationReadError, "the channels have been set up anew", call.index);
+    return isSame;
 }
 
 void MakeScanRecords(const DriverCall& call, const ScanRoom& room)

@@ -17,6 +17,11 @@ DeviceStatus PublishNumberedChannels(const DriverCall& call);
 /// Rebuilds the channel table with the names "1" to `channels`, each otherwise like `model`.
 void MakeNumberedChannelTable(const DriverCall& call, const DeviceChannelInfo& model = {});
 
+/// After an outage, in which the instrument may have been set up anew. If what it lists now differs from the channel
+/// table, its readings have no known scale: they are left out until the program has read the table again, and this
+/// returns false.
+bool KeepsChannelTable(const DriverCall& call, const std::vector<DeviceChannelInfo>& listed);
+
 struct ScanRoom {
     int records = 1;
     bool alarmWords = false;

@@ -166,17 +166,25 @@ DeviceChannelInfo ParseChannelLine(const QByteArray& line)
 
 DeviceStatus ReadChannelTable(const DriverCall& call)
 {
-    const QStringList& names = call.device.channelNames;
     const OpenedDevice opened(call.index, ConfigurationTimeout);
-    if (!opened)
-        return DEV_STATUS_ERROR;
+    std::vector<DeviceChannelInfo> channels;
+    const DeviceStatus status = opened ? ListSmartDacChannels(call, channels) : DEV_STATUS_ERROR;
+    if (status == DEV_STATUS_CONTINUE)
+        call.own.channelInfo = std::move(channels);
+    return status;
+}
+
+} // namespace
+
+DeviceStatus ListSmartDacChannels(const DriverCall& call, std::vector<DeviceChannelInfo>& channels)
+{
+    const QStringList& names = call.device.channelNames;
     const RecorderReply reply =
         AskRecorder(call.index, FormatBytes("FChInfo,%s,%s", names.value(0), names.value(names.size() - 1)));
     if (!reply.IsList())
         return DEV_STATUS_ERROR;
     if (reply.lines.size() > call.device.channels)
         return DEV_STATUS_CONFIG_DIFFERS;
-    std::vector<DeviceChannelInfo> channels;
     for (const QByteArray& line : reply.lines) {
         TraceCategory(110, FromCodePage(line), call.device.name);
         channels.push_back(ParseChannelLine(line));
@@ -186,11 +194,8 @@ DeviceStatus ReadChannelTable(const DriverCall& call)
         missing.name = names.value(std::ssize(channels) - 1);
         missing.used = false;
     }
-    call.own.channelInfo = std::move(channels);
     return DEV_STATUS_CONTINUE;
 }
-
-} // namespace
 
 QByteArray AskSmartDac(int index, const QByteArray& query)
 {

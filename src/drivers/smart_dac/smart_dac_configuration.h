@@ -17,5 +17,8 @@ std::optional<SmartDacDeviceInfo> GetDeviceConfig(int index, TestReport report =
 /// Whether both describe the same equipment.
 bool SmartDacVerify(const SmartDacDeviceInfo& fresh, const SmartDacDeviceInfo& stored);
 
+/// All channels of the selected device, in the order of its scan record. `DEV_STATUS_CONFIG_DIFFERS` when it has more
+/// than the settings say.
+DeviceStatus ListSmartDacChannels(const DriverCall& call, std::vector<DeviceChannelInfo>& channels);
 /// The answer to `DEV_CMD_GET_DEVICE_INFO`.
 DeviceStatus ReadSmartDacDeviceInfo(const DriverCall& call, SmartDacDeviceInfo& stored);

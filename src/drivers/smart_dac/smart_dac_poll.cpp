@@ -4,10 +4,12 @@
 #include "common/log/log.h"
 #include "common/time/clock.h"
 #include "common/time/time_text.h"
+#include "drivers/kit/device_channels.h"
 #include "drivers/kit/device_jobs.h"
 #include "drivers/kit/downloads/downloaded_scans.h"
 #include "drivers/kit/recorder/recorder_clock.h"
 #include "drivers/smart_dac/smart_dac_block.h"
+#include "drivers/smart_dac/smart_dac_configuration.h"
 #include "drivers/smart_dac/smart_dac_recording.h"
 #include "engine/devices/commands/command_processor.h"
 #include "engine/devices/connection/device_io.h"
@@ -253,8 +255,11 @@ void SmartDacPoll::ScanDone(const DriverCall& call)
 bool SmartDacPoll::Recover(const DriverCall& call, std::stop_token stop)
 {
     m_fillPosition.reset();
-    if (!PrepareSmartDacForScans(call, m_backupMode))
+    std::vector<DeviceChannelInfo> channels;
+    if (!PrepareSmartDacForScans(call, m_backupMode) || ListSmartDacChannels(call, channels) == DEV_STATUS_ERROR)
         return false;
+    if (!KeepsChannelTable(call, channels))
+        return true;
     if (call.device.interfaceType != InterfaceType::ETHERNET || !IsGapFillingAfterReconnectOn() ||
         (FindGap(call) && FillGap(call, stop)))
         return true;

@@ -185,6 +185,20 @@ TEST_F(DXPolls, AGapIsFilledFromTheRecordersMemoryOnlyWhenTheOptionIsOn)
     }
 }
 
+TEST_F(DXPolls, AfterAnOutageInWhichItsRangesWereChangedNoReadingHasTheOldScale)
+{
+    recorder.channels = {{1}, {2}};
+    Connect();
+    const auto project = engine.MakeProject(index);
+    ASSERT_EQ(engine.Start(*project), StartResult::Started) << user.shown.join('\n').toStdString();
+    recorder.channels[0].decimals = 3;
+    RecordWithGap(*project);
+    const DecodedFile file = DataFileDecoder({.channels = 2}).Decode(ReadTestFile(project->files.dataFile));
+    ASSERT_GT(file.blocks.size(), 50u);
+    EXPECT_EQ(file.blocks.front().values[0]->status, 0);
+    EXPECT_EQ(file.blocks.back().values[0]->status, 4);
+}
+
 TEST_F(DXPolls, AGapInWhichSummerTimeEndsIsFilledOnBothSides)
 {
     const SummerClock clock(engine.clock);

@@ -2,6 +2,7 @@
 
 #include "common/files/folders.h"
 #include "drivers/kit/device_jobs.h"
+#include "drivers/kit/management/device_editing.h"
 #include "drivers/kit/management/setup_transfer.h"
 #include "drivers/smart_dac/setup/setup_editing.h"
 #include "drivers/smart_dac/setup/setup_file.h"
@@ -328,6 +329,27 @@ TEST_P(SmartDacAfterSummer, HasBothSidesOfItsGapFilled)
         EXPECT_NEAR(block.values[0]->value, SmartDacRecorder::ValueAt(block.time - ahead), 0.21);
     }
     EXPECT_EQ(ahead, 0);
+}
+
+TEST_F(SmartDacRecording, AfterAnOutageInWhichItsRangesWereChangedNoValueHasTheOldScale)
+{
+    Start();
+    Record(5);
+    recorder.peer.Vanish();
+    Record(10);
+    recorder.decimals = 2;
+    recorder.peer.Return();
+    recorder.Serve();
+    Record(15);
+    QueryDeviceInfo(index); // as the program does every minute while it does not know the channels
+    Record(5);
+    const std::vector<DecodedBlock> blocks = StopAndDecode();
+    ASSERT_GE(blocks.size(), 30u);
+    for (const DecodedBlock& block : blocks) {
+        if (block.values[0]->status == 0)
+            EXPECT_NEAR(block.values[0]->value, SmartDacRecorder::ValueAt(block.time), 0.11);
+    }
+    EXPECT_EQ(blocks.back().values[0]->status, 0);
 }
 
 TEST_F(SmartDacRecording, WithoutGapFillingTheGapStays)
