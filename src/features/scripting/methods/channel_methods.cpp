@@ -3,6 +3,7 @@
 #include "common/strings/number_lists.h"
 #include "engine/devices/table/device_table.h"
 #include "engine/project/change/take_over.h"
+#include "engine/project/dataops/data_operations.h"
 #include "engine/project/events/channel_event_edit.h"
 #include "engine/project/events/channel_events.h"
 #include "engine/project/lifecycle/project_lookup.h"
@@ -146,7 +147,7 @@ bool IsConfigurationScript()
 /// The scan buffers of a running project have no room for another channel.
 bool AddMathChannel(CProject& project, int)
 {
-    if (IsConfigurationScript() || project.IsMeasuring())
+    if (IsConfigurationScript() || IsRunningAnywhere(project))
         return false;
     const ConfigurationLock lock(project);
     const int uniqueId = GetNextChannelId(project);
