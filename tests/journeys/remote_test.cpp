@@ -10,6 +10,7 @@
 #include "common/strings/identifiers.h"
 #include "common/system/program_folders.h"
 #include "drivers/kit/management/device_editing.h"
+#include "drivers/modbus/modbus_driver.h"
 #include "engine/acquisition/manager/manager_commands.h"
 #include "engine/acquisition/messages/message_log.h"
 #include "engine/audit/audit_reader.h"
@@ -851,6 +852,8 @@ TEST_F(RemoteLink, AScriptSavesStopsAndStartsTheProjectOfTheServer)
     const ScriptContext context{.project = View()};
     const QString status = "SetReturnString GetProjectOnlineStatus & IsArray(GetProjectField(1))";
     EXPECT_EQ(ScriptAnswer(status, context), "2True");
+    EXPECT_EQ(ScriptAnswer("SetReturnString AddMathChannel(0)", context), "0")
+        << "the server's scans have no such value";
     EXPECT_EQ(ScriptAnswer("SetProjectInfoLine 3, \"Hall 7\"\nSetReturnString SaveProjectConfiguration", context), "1");
     EXPECT_TRUE(ReadTestFile(server->Path("Demo.pro")).contains("Hall 7"));
     EXPECT_EQ(ScriptAnswer("SetReturnString OfflineStartWrite(\"\", \"\", \"\", 1)", context), "0");
@@ -864,6 +867,38 @@ TEST_F(RemoteLink, AScriptSavesStopsAndStartsTheProjectOfTheServer)
     EXPECT_TRUE(Soon([&] { return server->Data().size() > recorded; })) << qPrintable(user.shown.join('\n'));
     EXPECT_FALSE(View()->IsMeasuring()) << "into a temporary file";
     EXPECT_EQ(ScriptAnswer(status, context), "2True");
+}
+
+TEST_F(RemoteLink, AScriptOfTheCompanionSwitchesTheOutputsOfTheService)
+{
+    ModbusServer plant;
+    MakeServer({"--modbus", QString::number(plant.Port())});
+    StartDesktop(server->keyFile);
+    const QString device = GetDevice(0).name;
+    ModbusDriver::SettingsOf(GetDevice(0)).writeList = {{.address = 101},
+                                                        {.address = 3, .outputKind = ModbusOutputKind::Coil}};
+    ASSERT_TRUE(SaveCfgFile());
+    app->ExitInstance();
+    app.reset();
+    plant.Stop();
+    plant.Start();
+
+    StartService();
+    StartDesktop(server->keyFile);
+    ASSERT_TRUE(Soon([] { return Connected<RemoteClient>().IsCompanionConnected(); }));
+    OpenFromServer();
+    ASSERT_TRUE(Follows());
+    const auto outputs = [&] {
+        std::pair<int, int> values;
+        plant.With([&](modbus_mapping_t& objects) { values = {objects.tab_bits[2], objects.tab_registers[100]}; });
+        return values;
+    };
+    const ScriptContext context{.project = View()};
+    const QString set = "SetReturnString SetDigitalOutput(\"%1: DO2\", 1) & SetAnalogOutput(\"%1: AO1\", 70, 0)";
+    EXPECT_EQ(ScriptAnswer(set.arg(device), context), "11");
+    EXPECT_TRUE(Soon([&] { return outputs() == std::pair(1, 70); })) << outputs().first << ' ' << outputs().second;
+    const QString get = QString("SetReturnString GetDigitalOutputStatus(\"%1: DO2\")").arg(device);
+    EXPECT_TRUE(Soon([&] { return ScriptAnswer(get, context) == "1"; }));
 }
 
 TEST_F(RemoteLink, TheCompanionLoadsStartsAndWatchesAProjectOfTheService)

@@ -2,6 +2,7 @@
 
 #include "common/format.h"
 #include "common/numbers/number_scanner.h"
+#include "common/system/program_state.h"
 #include "common/texts.h"
 #include "drivers/manual/key_channels.h"
 #include "engine/audit/audit_trail.h"
@@ -9,22 +10,36 @@
 #include "engine/devices/config/device_config_file.h"
 #include "engine/devices/io_lists/digital_outputs.h"
 #include "engine/devices/io_lists/io_lists.h"
+#include "engine/project/model/project.h"
+#include "features/screens/button_actions.h"
 #include "features/scripting/methods/device_parameter.h"
+#include "features/scripting/script_runner.h"
 
 namespace script {
 
 namespace {
 
+/// Beside a service only that switches the outputs. Null otherwise.
+std::shared_ptr<CProject> ProjectOfService()
+{
+    const std::shared_ptr<CProject> project = ScriptRunner::Running().GetScriptProject();
+    return IsServiceClient() && project && project->IsRemoteView() ? project : nullptr;
+}
+
 bool SetDigitalOutput(const QString& name, int flags)
 {
     constexpr int On = 0x1;
     constexpr int Force = 0x2;
-    return SetDigitalOutputByName(name, flags & On, flags & Force);
+    const bool known = SetDigitalOutputByName(name, flags & On, flags & Force);
+    const SWButtonAction action = flags & On ? SWButtonAction::SetOutputs : SWButtonAction::ClearOutputs;
+    if (const std::shared_ptr<CProject> view = known ? ProjectOfService() : nullptr)
+        RunButtonAction({static_cast<int>(action), {name}}, *view);
+    return known;
 }
 
 bool GetDigitalOutputStatus(const QString& name)
 {
-    return IsDigitalOutputSet(name);
+    return IsDigitalOutputSet(name, ProjectOfService().get());
 }
 
 void UpdateDigitalOutputs()
@@ -46,7 +61,11 @@ void SetDigitalOutputMode(const QString& name, int mode)
 
 bool SetAnalogOutput(const QString& name, float value, int)
 {
-    return !name.isEmpty() && WriteAnalogOutputByName(name, value);
+    const std::shared_ptr<CProject> view = FindAnalogOutput(name) < 0 ? nullptr : ProjectOfService();
+    if (!view)
+        return !name.isEmpty() && WriteAnalogOutputByName(name, value);
+    RunButtonAction({static_cast<int>(SWButtonAction::SetAnalog), {name}, value}, *view);
+    return true;
 }
 
 bool RequestTextWrite(int device, int item, const QString& text, int value)
