@@ -5,6 +5,7 @@
 #include "common/numbers/number_text.h"
 #include "common/texts.h"
 #include "common/time/clock.h"
+#include "drivers/kit/output_jobs.h"
 #include "drivers/opc/pending_outputs.h"
 #include "drivers/opc/unsupported_tags.h"
 #include "drivers/opc_da/texts.h"
@@ -187,8 +188,17 @@ void OPCConnection::Disconnect()
     CloseGroup(m_readGroup);
     CloseGroup(m_writeGroup);
     m_server.reset();
-    const std::scoped_lock lock(m_writeMutex);
-    m_writes.clear();
+    PutBackUnansweredWrites();
+}
+
+/// They are written again when the server is back.
+void OPCConnection::PutBackUnansweredWrites()
+{
+    std::unique_lock lock(m_writeMutex);
+    const auto unanswered = std::exchange(m_writes, {});
+    lock.unlock();
+    for (const auto& [transaction, outputs] : unanswered)
+        PutBackOutputs(m_deviceIndex, outputs);
 }
 
 void OPCConnection::CloseGroup(Group& group)
@@ -466,8 +476,7 @@ void OPCConnection::Write()
         return;
     WriteTrace("OPC_Starting Reconnect");
     StartReconnect();
-    const std::scoped_lock lock(m_writeMutex);
-    m_writes.erase(transaction);
+    PutBackUnansweredWrites();
 }
 
 void OPCConnection::TakeWriteResults(std::uint32_t transaction, std::span<const ZelkOpcItemResult> results)

@@ -96,6 +96,7 @@ private:
     void StepReconnect();
     void Read();
     void Write();
+    void PutBackUnansweredWrites();
 
     // The library's threads.
     void TakeValues(std::uint32_t transaction, std::span<const ZelkOpcItemState> items);
