@@ -75,8 +75,8 @@ void SwitchOutputs(const SWActionInfo& action)
     for (const QString& name : action.names) {
         if (const std::optional<int> device = DeviceOfDigitalOutput(name)) {
             const Kind kind = action.ButtonKind();
-            SetDigitalOutputByName(name,
-                                   kind == Kind::ToggleOutputs ? !IsDigitalOutputSet(name) : kind == Kind::SetOutputs);
+            const bool on = kind == Kind::ToggleOutputs ? !IsDigitalOutputSet(name) : kind == Kind::SetOutputs;
+            SetDigitalOutputByName(name, on, true);
             devices.insert(*device);
         }
     }

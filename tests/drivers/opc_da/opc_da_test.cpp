@@ -39,6 +39,7 @@ protected:
                          {"Tank.Name", {ZELK_OPC_TEXT, 0, "12.5 bar"}},
                          {"Valve", {ZELK_OPC_REAL}},
                          {"Note", {ZELK_OPC_TEXT}},
+                         {"Pump", {ZELK_OPC_REAL}},
                          {"Fixed", {.kind = ZELK_OPC_REAL, .isReadOnly = true}}};
     }
 
@@ -163,7 +164,8 @@ TEST_P(OpcDa, AShutdownEndsTheValuesUntilTheServerIsConnectedAgain)
 TEST_P(OpcDa, OutputsArriveAndCountAsSentOnlyWhenTheServerTakesThem)
 {
     Read({"Tank.Level"});
-    settings.writeItems = {{.itemId = "Valve"}, {.itemId = "Note", .dataType = 1}, {.itemId = "Fixed"}};
+    settings.writeItems = {
+        {.itemId = "Valve"}, {.itemId = "Note", .dataType = 1}, {.itemId = "Fixed"}, {.itemId = "Pump"}};
     settings.invalidData.outputOnNoValue = -1;
     InitDeviceIoLists();
     const auto project = engine.MakeProject(index);
@@ -206,6 +208,17 @@ TEST_P(OpcDa, OutputsArriveAndCountAsSentOnlyWhenTheServerTakesThem)
         return texts.size() >= 2;
     }));
     EXPECT_THAT(texts, ElementsAre("Note=\"\u03a9\"", "Note=\"\""));
+
+    server.Locked([](OpcPlant& plant) { plant.isThere = false; });
+    EXPECT_TRUE(WriteAnalogOutputByName(prefix + "4", 9));
+    ASSERT_TRUE(RunUntil([&] { return !project->channels[0].run.current.IsValid(); }));
+    server.Locked([](OpcPlant& plant) { plant.isThere = true; });
+    texts.clear();
+    EXPECT_TRUE(RunUntil([&, end = project->run.scanCount + 200] {
+        std::ranges::copy(Written(), std::back_inserter(texts));
+        return std::ranges::count(texts, "Pump=9") > 0 && project->run.scanCount >= end;
+    })) << "it was lost";
+    EXPECT_EQ(std::ranges::count(texts, "Pump=0"), 0) << "the digital output of the same item was never switched";
     engine.Stop(*project);
 }
 

@@ -37,12 +37,31 @@ struct Update {
     bool Covers(const DigitalOutputInfo& output) const { return device < 0 || output.deviceIndex == device; }
 };
 
+/// These write to the nodes of the analog outputs.
+bool IsAnalogTwin(const DigitalOutputInfo& output)
+{
+    return output.type == DeviceType::OPC || output.type == DeviceType::OPCUA || output.type == DeviceType::MQTT;
+}
+
+/// Whether the node still has what the digital output has put there. It may as well be a set point.
+bool HoldsSwitchedState(const DigitalOutputInfo& output)
+{
+    if (!outputStates.sent.contains(output.name))
+        return false;
+    const auto list = AnalogOutputList();
+    return std::any_of(list.begin(), list.end(), [&output](const AnalogOutputInfo& analog) {
+        return analog.deviceIndex == output.deviceIndex && analog.outputNumber == output.outputNumber &&
+               analog.value == static_cast<float>(outputStates.sent.value(output.name));
+    });
+}
+
 bool IsDue(const Update& update, const DigitalOutputInfo& output)
 {
     const int bit = output.listIndex;
     if (TestBit(outputStates.forced, bit))
         return true;
-    if (update.mode == OutputUpdate::Changes && TestBit(update.wanted, bit) == TestBit(outputStates.current, bit))
+    const bool isUnchanged = TestBit(update.wanted, bit) == TestBit(outputStates.current, bit);
+    if (isUnchanged && (update.mode == OutputUpdate::Changes || (IsAnalogTwin(output) && !HoldsSwitchedState(output))))
         return false;
     return update.device < 0 ? GetDevice(output.deviceIndex).inUse.load() : update.Covers(output);
 }
