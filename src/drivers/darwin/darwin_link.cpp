@@ -113,6 +113,14 @@ std::optional<DarwinSystemInfo> ReadDarwinConfiguration(int index)
     return ParseDarwinSystem(*description);
 }
 
+DeviceStatus ListDarwinChannels(const DriverCall& call, std::vector<DeviceChannelInfo>& table)
+{
+    table.resize(call.device.channelNames.size());
+    StringToDevice(call.index, FormatBytes("IM3\033ZTS2\033Z\033T\033ZLF001,%s\r\n",
+                                           call.device.channelNames.value(table.size() - 1)));
+    return ReadChannelList(call.index, {}, table);
+}
+
 DeviceStatus ReadDarwinDeviceInfo(const DriverCall& call, DarwinSystemInfo& system)
 {
     if (call.device.channelNames.isEmpty() || !CheckDeviceCommunication(call.index))
@@ -123,9 +131,8 @@ DeviceStatus ReadDarwinDeviceInfo(const DriverCall& call, DarwinSystemInfo& syst
     FlushDeviceInput(call.index);
     if (!ReadMeasuringInterval(call.index, call.device.channelNames.first(), system))
         return DEV_STATUS_ERROR;
-    StringToDevice(call.index, FormatBytes("IM3\033ZTS2\033Z\033T\033ZLF001,%s\r\n", call.device.channelNames.last()));
-    std::vector<DeviceChannelInfo> table(call.device.channelNames.size());
-    const DeviceStatus status = ReadChannelList(call.index, {}, table);
+    std::vector<DeviceChannelInfo> table;
+    const DeviceStatus status = ListDarwinChannels(call, table);
     if (status == DEV_STATUS_CONTINUE)
         call.own.channelInfo = std::move(table);
     return status;

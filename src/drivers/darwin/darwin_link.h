@@ -21,5 +21,7 @@ bool SetDarwinClock(const DriverCall& call, bool query, const std::stop_token& s
 /// Tests the device and reads how it is equipped. Nothing when it does not tell.
 std::optional<DarwinSystemInfo> ReadDarwinConfiguration(int index);
 
+/// All channels of the selected device, which has to be readied for polls afterwards.
+DeviceStatus ListDarwinChannels(const DriverCall& call, std::vector<DeviceChannelInfo>& table);
 /// The answer to `DEV_CMD_GET_DEVICE_INFO`: the channel table and the measuring interval.
 DeviceStatus ReadDarwinDeviceInfo(const DriverCall& call, DarwinSystemInfo& system);

@@ -3,6 +3,7 @@
 #include "common/time/clock.h"
 #include "drivers/darwin/darwin_driver.h"
 #include "drivers/darwin/darwin_link.h"
+#include "drivers/kit/device_channels.h"
 #include "drivers/kit/device_jobs.h"
 #include "drivers/kit/recorder/recorder_block.h"
 #include "drivers/kit/recorder/recorder_clock.h"
@@ -114,6 +115,10 @@ bool DarwinPoll::SetUp(const DriverCall& call)
 
 bool DarwinPoll::Recover(const DriverCall& call, std::stop_token)
 {
+    std::vector<DeviceChannelInfo> channels;
+    if (ListDarwinChannels(call, channels) == DEV_STATUS_ERROR)
+        return false;
+    KeepsChannelTable(call, channels);
     return SetUp(call);
 }
 

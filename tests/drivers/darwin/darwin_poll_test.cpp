@@ -2,6 +2,7 @@
 #include "common/time/clock.h"
 #include "darwin_rig.h"
 #include "drivers/kit/device_jobs.h"
+#include "engine/acquisition/engine/zel.h"
 #include "engine/devices/connection/device_io.h"
 #include "support/gpib_bus.h"
 #include "support/outage.h"
@@ -111,6 +112,20 @@ TEST_F(DarwinPolls, TakeNothingFromAUnitThatRefusesAndSetItUpAgain)
         return PollDevice(index) == DEV_STATUS_DONE;
     }));
     EXPECT_THAT(unit.TakeCommands(), Contains("CS1"));
+    EXPECT_FALSE(TheEngine().channelsUnknown[index]);
+
+    Edit([](DarwinUnit& each) { each.refused = {"FM1"}; });
+    engine.clock.Advance(10);
+    EXPECT_EQ(PollDevice(index), DEV_STATUS_ERROR);
+    Edit([](DarwinUnit& each) {
+        each.refused = {};
+        each.channels[0].decimals = 3;
+    });
+    EXPECT_TRUE(Eventually([this] {
+        engine.clock.Advance(10);
+        return PollDevice(index) == DEV_STATUS_DONE;
+    }));
+    EXPECT_TRUE(TheEngine().channelsUnknown[index]) << "its readings have another scale now";
 }
 
 TEST_F(DarwinPolls, TakeBufferedScansOneByOneAndEachOnce)
