@@ -897,6 +897,7 @@ TEST_F(RemoteLink, AScriptOfTheCompanionSwitchesTheOutputsOfTheService)
     const QString set = "SetReturnString SetDigitalOutput(\"%1: DO2\", 1) & SetAnalogOutput(\"%1: AO1\", 70, 0)";
     EXPECT_EQ(ScriptAnswer(set.arg(device), context), "11");
     EXPECT_TRUE(Soon([&] { return outputs() == std::pair(1, 70); })) << outputs().first << ' ' << outputs().second;
+    EXPECT_EQ(ScriptAnswer("SetReturnString GetDeviceStatus(0)", context), "3") << "running";
     const QString get = QString("SetReturnString GetDigitalOutputStatus(\"%1: DO2\")").arg(device);
     EXPECT_TRUE(Soon([&] { return ScriptAnswer(get, context) == "1"; }));
 }

@@ -3,6 +3,7 @@
 #include "common/busy.h"
 #include "common/connector.h"
 #include "common/strings/hex_text.h"
+#include "engine/acquisition/manager/manager_windows.h"
 #include "engine/devices/commands/command_processor.h"
 #include "engine/devices/commands/device_command_block.h"
 #include "engine/devices/connection/device_io.h"
@@ -124,7 +125,8 @@ int GetDeviceStatus(ScriptDevice device)
     constexpr int Idle = 0;
     constexpr int Suspended = 2;
     constexpr int Running = 3;
-    return !device->inUse ? Idle : IsDeviceSuspended(device.index) ? Suspended : Running;
+    Connected<DAManagerWindows>().SyncDeviceStatusFromService();
+    return !IsDeviceInUse(device.index) ? Idle : IsDeviceSuspended(device.index) ? Suspended : Running;
 }
 
 bool SetDeviceStatus(ScriptDevice device, int run)
