@@ -86,6 +86,8 @@ std::unique_ptr<SmsTransfer> SMSControl::BeginTransfer(AlarmActionInfo& action)
         m_chains.Begin(action);
         return std::make_unique<GsmTransfer>(settings);
     }
+    // The settings or the project's actions may have changed since it started.
+    Init(false);
     std::scoped_lock lock(m_linesMutex);
     return m_lines ? std::make_unique<LineTransfer>(settings, FindModemLine(*m_lines, settings.modem)) : nullptr;
 }

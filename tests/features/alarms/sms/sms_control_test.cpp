@@ -88,13 +88,13 @@ protected:
                });
     }
 
-    void UseServiceCentre(SmsProtocol protocol)
+    /// As while a project measures, before whose start another modem was in use.
+    static void UseServiceCentre(SmsProtocol protocol)
     {
         ChangeSettings([&](BaseConfigInfo& settings) {
             settings.sms.connectionType = SmsConnectionType::ServiceCentre;
             settings.sms.protocol = protocol;
         });
-        ASSERT_TRUE(Connected<SmsSender>().Init(false));
     }
 
     bool TakeCall(const QByteArray& result = "CONNECT 9600\r\n")
