@@ -2,6 +2,7 @@
 #include "common/format.h"
 #include "engine/hooks/script_host.h"
 #include "engine/project/dataops/gaps/manual_gap_filling.h"
+#include "engine/project/file/project_file.h"
 #include "engine/project/file/project_text.h"
 #include "engine/project/import/data_import.h"
 #include "engine/project/import/import_channels.h"
@@ -265,6 +266,20 @@ TEST_F(Import, ABaseProjectGivesItsConfigurationButNeitherIdentityNorDataFormat)
     EXPECT_THAT(user.shown.mid(1),
                 ElementsAre("You cannot select the same file name as target and base project!",
                             "Projects are not compatible!", "Import error due to serial number mismatch!"));
+}
+
+TEST_F(Import, DataFollowABaseProjectThatHasTheirInputsInAnotherOrder)
+{
+    const QString basePath = TestPath("Base.pro");
+    const QString source = Source(Protocol("24.12.2024 13:05:09;1;2\n24.12.2024 13:05:10;3;--\n"));
+    ASSERT_EQ(ImportDataFileAndOpen(source, basePath), basePath);
+    const auto base = Open(basePath);
+    std::swap(base->channels[0].settings.inputName, base->channels[1].settings.inputName);
+    ASSERT_EQ(SaveProjectFile(*base), SaveResult::Saved);
+
+    ASSERT_EQ(ImportDataFileAndOpen(source, target, basePath), target);
+    EXPECT_EQ(Open(target)->channels[0].settings.inputName, "2");
+    EXPECT_THAT(Scans(2), ElementsAre("!0: 2 1", "1: E 3"));
 }
 
 TEST_F(Import, ReadsAMeasurementProtocol)

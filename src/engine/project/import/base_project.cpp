@@ -7,6 +7,7 @@
 #include "common/prompts.h"
 #include "common/system/program_state.h"
 #include "common/texts.h"
+#include "engine/project/dataops/copying/range_copy.h"
 #include "engine/project/file/file_names.h"
 #include "engine/project/import/texts.h"
 #include "engine/project/lifecycle/project_lifecycle.h"
@@ -15,6 +16,8 @@
 #include "engine/project/scan/scan_devices.h"
 #include "engine/project/tokens/variables.h"
 #include "engine/settings/program/settings.h"
+
+#include <algorithm>
 
 namespace {
 
@@ -72,6 +75,43 @@ void TakeRecording(CProject& base, const CProject& imported)
     LayoutScanBlock(base);
 }
 
+bool IsSameInput(const Channel* first, const Channel* second)
+{
+    return first->settings.deviceType == second->settings.deviceType &&
+           first->settings.inputName == second->settings.inputName;
+}
+
+/// For each channel of the base project, by position, the number of the imported channel with its input. Empty when the
+/// data are in its order already, or when the two have other inputs, which then go by their places.
+std::vector<int> FindOrigins(const CProject& base, const CProject& imported)
+{
+    std::vector<Channel*> left = imported.layout.order;
+    if (std::ranges::equal(base.layout.order, left, IsSameInput))
+        return {};
+    std::vector<int> origins(base.channels.Count());
+    for (const Channel* channel : base.layout.order) {
+        // The minimum and the maximum of an input share its name.
+        const auto origin = std::ranges::find_if(left, [=](const Channel* each) { return IsSameInput(channel, each); });
+        if (origin == left.end())
+            return {};
+        origins[channel->number - 1] = (*origin)->number;
+        left.erase(origin);
+    }
+    return origins;
+}
+
+bool ArrangeData(const CProject& base, const CProject& imported)
+{
+    const QString file = imported.files.dataFile;
+    const std::vector<int> origins = FindOrigins(base, imported);
+    return origins.empty() || GetFileSize64(file) == 0 ||
+           CopyDataRange(imported, base,
+                         {.sourceFile = file,
+                          .targetFile = file,
+                          .sourceChannels = origins,
+                          .flags = {CopyFlag::NoCancel, CopyFlag::Quiet}}) == CopyResult::Copied;
+}
+
 /// True when some are kept.
 bool SettleCalibrationData(ZeroMeasurementSettings& calibration)
 {
@@ -98,7 +138,8 @@ bool StoreAsImported(CProject& base, const CProject& imported)
     // Two projects of one identity could not be open together.
     base.settings.guid = imported.settings.guid;
     base.settings.serverGuid = imported.settings.serverGuid;
-    return SaveProjectFile(base, {.targetPath = imported.files.path}) == SaveResult::Saved &&
+    return ArrangeData(base, imported) &&
+           SaveProjectFile(base, {.targetPath = imported.files.path}) == SaveResult::Saved &&
            CopyIfPresent(GetLayoutFileName(base), GetLayoutFileName(imported)) &&
            (!withCalibration || CopyIfPresent(GetDerivedFileName(base), GetDerivedFileName(imported)));
 }
