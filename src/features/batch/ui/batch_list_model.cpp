@@ -50,15 +50,25 @@ QString TextOf(const BatchFileInfo& record, int column)
     }
 }
 
-bool IsBefore(const BatchFileInfo& one, const BatchFileInfo& other, int column)
+/// What a row is sorted by. Made once for each, as a text takes longer than a comparison.
+struct SortKey {
+    double number = 0;
+    QString text = {};
+
+    bool operator<(const SortKey& other) const
+    {
+        return number != other.number ? number < other.number : text.compare(other.text, Qt::CaseInsensitive) < 0;
+    }
+};
+
+SortKey SortKeyOf(const BatchFileInfo& record, int column)
 {
     if (column == BatchListModel::StartColumn)
-        return one.startTime < other.startTime;
+        return {record.startTime};
     if (column == BatchListModel::EndColumn)
-        return one.endTime < other.endTime;
-    if (column == BatchListModel::NumberColumn && one.lotNumber.size() != other.lotNumber.size())
-        return one.lotNumber.size() < other.lotNumber.size();
-    return TextOf(one, column).compare(TextOf(other, column), Qt::CaseInsensitive) < 0;
+        return {record.endTime};
+    const auto length = column == BatchListModel::NumberColumn ? record.lotNumber.size() : 0;
+    return {static_cast<double>(length), TextOf(record, column)};
 }
 
 } // namespace
@@ -66,13 +76,17 @@ bool IsBefore(const BatchFileInfo& one, const BatchFileInfo& other, int column)
 void BatchListModel::SetRecords(std::shared_ptr<const BatchDatabaseContent> content,
                                 std::vector<const BatchFileInfo*> rows)
 {
+    std::vector<std::pair<SortKey, const BatchFileInfo*>> keys;
+    keys.reserve(rows.size());
+    for (const BatchFileInfo* row : rows)
+        keys.emplace_back(SortKeyOf(*row, m_sortColumn), row);
+    std::ranges::stable_sort(keys, [this](const auto& one, const auto& other) {
+        return m_sortOrder == Qt::AscendingOrder ? one.first < other.first : other.first < one.first;
+    });
+    std::ranges::transform(keys, rows.begin(), [](const auto& key) { return key.second; });
     beginResetModel();
     m_rows = std::move(rows);
     m_content = std::move(content);
-    std::ranges::stable_sort(m_rows, [this](const BatchFileInfo* one, const BatchFileInfo* other) {
-        return m_sortOrder == Qt::AscendingOrder ? IsBefore(*one, *other, m_sortColumn)
-                                                 : IsBefore(*other, *one, m_sortColumn);
-    });
     endResetModel();
 }
 
