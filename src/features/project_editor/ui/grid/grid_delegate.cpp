@@ -125,6 +125,10 @@ private:
 GridDelegate::GridDelegate(GridModel& model, std::function<bool(const QKeyEvent&)> onKey, QObject* parent)
     : QStyledItemDelegate(parent), m_model(model), m_onKey(std::move(onKey))
 {
+    connect(this, &QAbstractItemDelegate::closeEditor, this, [this](QWidget*, EndEditHint hint) {
+        if (hint == RevertModelCache)
+            ForgetTyping();
+    });
 }
 
 void GridDelegate::paint(QPainter* painter, const QStyleOptionViewItem& option, const QModelIndex& index) const
@@ -168,9 +172,13 @@ QWidget* GridDelegate::createEditor(QWidget* parent, const QStyleOptionViewItem&
     }
     if (const int limit = GetCellTextLimit(*session.editProject, column); limit > 0 && LineEditOf(editor))
         LimitTypedText(*LineEditOf(editor), limit);
+    m_isOnlyTyped = false;
     // Somebody else may close the project before the text is stored.
     if (const QLineEdit* edit = LineEditOf(editor))
-        connect(edit, &QLineEdit::textEdited, editor, [owner = session.shared_from_this()] { owner->SetModified(); });
+        connect(edit, &QLineEdit::textEdited, editor, [this, owner = session.shared_from_this()] {
+            m_isOnlyTyped |= !owner->document->edit.configModified;
+            owner->SetModified();
+        });
     return editor;
 }
 
@@ -187,6 +195,7 @@ void GridDelegate::setEditorData(QWidget* editor, const QModelIndex& index) cons
 
 void GridDelegate::setModelData(QWidget* editor, QAbstractItemModel*, const QModelIndex& index) const
 {
+    ForgetTyping();
     Channel* channel = m_model.ChannelAt(index);
     const QLineEdit* edit = LineEditOf(editor);
     if (channel && edit && edit->text() != index.data().toString())
@@ -203,6 +212,12 @@ bool GridDelegate::eventFilter(QObject* editor, QEvent* event)
     if (event->type() == QEvent::KeyPress && m_onKey(*static_cast<QKeyEvent*>(event)))
         return true;
     return QStyledItemDelegate::eventFilter(editor, event);
+}
+
+void GridDelegate::ForgetTyping() const
+{
+    if (std::exchange(m_isOnlyTyped, false))
+        m_model.Session().document->edit.configModified = false;
 }
 
 void GridDelegate::OnChosen(QWidget* editor, const QModelIndex& index, int choice)

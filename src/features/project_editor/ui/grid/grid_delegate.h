@@ -25,7 +25,10 @@ protected:
 
 private:
     void OnChosen(QWidget* editor, const QModelIndex& index, int choice);
+    /// Once the text was stored or given up, only what has changed counts.
+    void ForgetTyping() const;
 
     GridModel& m_model;
     std::function<bool(const QKeyEvent&)> m_onKey;
+    mutable bool m_isOnlyTyped = false; ///< the configuration counts as changed only for text in an open editor
 };

@@ -280,6 +280,14 @@ TEST_F(ConfigWindow, TextThatIsStillBeingTypedCountsAsAnEdit)
     EXPECT_FALSE(HasUnsavedEdits(*project));
     TypeInCell(*grid, 3, Column::Comment, "Oil");
     EXPECT_TRUE(HasUnsavedEdits(*project));
+    Key(Qt::Key_Escape);
+    EXPECT_FALSE(HasUnsavedEdits(*project)) << "given up";
+    TypeInCell(*grid, 3, Column::Comment, "Oil");
+    Key(Qt::Key_Return);
+    EXPECT_TRUE(HasUnsavedEdits(*project)) << "stored";
+    TypeInCell(*grid, 3, Column::Comment, "Gas");
+    Key(Qt::Key_Escape);
+    EXPECT_TRUE(HasUnsavedEdits(*project)) << "for the text before";
 }
 
 TEST_F(ConfigWindow, AWrongEntryStaysAsTypedAndCancelChangesNothing)
