@@ -336,7 +336,9 @@ StartResult ChangeRunningProject(CProject& project, CProject& configuration, Tak
                                  const std::function<std::optional<TakeMath>()>& followProject)
 {
     ListNewInputs(project, configuration);
-    const DeviceClaim claim(configuration);
+    std::optional<DeviceClaim> claim;
+    if (project.IsMeasuring())
+        claim.emplace(configuration);
     std::optional<DeviceChange> devices;
     if (const StartResult result = BeginDeviceChange(project, configuration, devices); result != StartResult::Started)
         return result;

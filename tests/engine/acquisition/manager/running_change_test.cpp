@@ -222,6 +222,20 @@ TEST_F(RunningChange, ANewDeviceStaysInUseWhenItsOtherProjectEndsWhileTheUserTyp
     EXPECT_EQ(other.Count(DEV_CMD_END_MEASUREMENT), 0);
 }
 
+TEST_F(RunningChange, AConfigurationOfAStoppedProjectKeepsNoDeviceInUse)
+{
+    ScriptedDevice& other = devices.AddScripted(2);
+    const auto otherProject = MakeProjectOn(other, "Other");
+    ASSERT_EQ(TheDAManager().Start({otherProject.get()}), StartResult::Started);
+    Start(1);
+    TheDAManager().RemoveProject(*project);
+    project->run.condition.Clear(ProjectState::NoRecordedData);
+    const SlowUser user([&] { TheDAManager().RemoveProject(*otherProject); });
+    EXPECT_EQ(Change(MoveFirstChannel), StartResult::Started);
+    EXPECT_FALSE(otherProject->IsMeasuring());
+    EXPECT_FALSE(other.Record().inUse);
+}
+
 TEST_F(RunningChange, TheAuditTrailTellsOfLoggedChangesThatTheNewDeviceThenRefuses)
 {
     TestClock clock;
