@@ -14,10 +14,17 @@
 #include "features/alarms/ui/logs/log_windows.h"
 #include "features/audit_window/ui/audit_trail_window.h"
 #include "features/batch/database/batch_db_manager.h"
+#include "features/batch/ui/batch_database_view.h"
+#include "features/batch/ui/batch_list_model.h"
+#include "toolkit/controls/control_id.h"
 #include "toolkit/frames/mdi_frame.h"
 #include "toolkit/lists/x_list_view.h"
+#include "toolkit/style/toolkit_context.h"
 #include "trend/recorded_plant.h"
 #include "workbench/main/window_openers.h"
+
+#include <QHeaderView>
+#include <QTreeView>
 
 namespace {
 
@@ -38,12 +45,20 @@ void MeasureAlarmsAtATime()
     });
 }
 
+void TurnOrder(const XListView& log)
+{
+    emit log.List().horizontalHeader()->sectionClicked(0);
+}
+
 void MeasureActionLog()
 {
     ActionLogFile().SaveAlarmActionLog({ActionLogKind::Email, ActionLogStatus::Sent, Start, "Plant", "Too hot"});
     const QString path = GetActionLogFileName(GetLocalTimeSeconds());
     WriteWholeFile(path, ReadFileToBuffer(path).repeated(Lines));
-    Measure("100,000 lines of an action log", [] { AwaitRows(OpenActionLogWindow()); });
+    const MDIFrame* frame = nullptr;
+    Measure("100,000 lines of an action log", [&] { AwaitRows(frame = OpenActionLogWindow()); });
+    if (const auto* const view = frame ? dynamic_cast<const XListView*>(frame->View()) : nullptr)
+        Measure("the same, newest first", [&] { TurnOrder(*view); });
 }
 
 void MeasureAuditTrail()
@@ -70,6 +85,8 @@ void MeasureBatches(const QString& path)
     }
     WriteWholeFile(path, database);
     Measure("a database of 20,000 batches", [&] { OpenBatchDatabase(path); });
+    if (auto* const list = FindControl<QTreeView>(*TheToolkitContext().mainFrame, BatchDatabaseView::IdList))
+        Measure("the same by their notes", [&] { list->sortByColumn(BatchListModel::InfoColumn, Qt::AscendingOrder); });
     CloseBatchDatabase();
 }
 

@@ -67,7 +67,11 @@ void Measure(const QByteArray& name, const std::function<void()>& work)
 {
     QCoreApplication::processEvents();
     PauseMeter meter;
-    const double total = Milliseconds(work);
+    const double total = Milliseconds([&work] {
+        work();
+        // What it has left for the windows to do, such as their painting.
+        QCoreApplication::processEvents();
+    });
     const Pause longest = meter.Longest();
     const bool met = longest.time <= LongestPause;
     g_limitMissed |= !met;

@@ -1,6 +1,8 @@
 #include "answers/printouts.h"
 
 #include "answers/measure.h"
+#include "common/connector.h"
+#include "engine/hooks/automatic_export.h"
 #include "engine/project/lifecycle/project_lifecycle.h"
 #include "features/export/paint/export_listing.h"
 #include "features/export/text_export.h"
@@ -56,6 +58,11 @@ void MeasurePrintouts(CProject& recorded, const QString& manyChannels)
             job.channels.push_back(channel.number);
         if (!WriteExportFile(recorded, job, folder.filePath("export.txt")))
             std::puts("It was not exported.");
+    });
+    Measure("an automatic one before a change", [&] {
+        AutomaticExport& exports = Connected<AutomaticExport>();
+        exports.QueueExport(recorded, {});
+        exports.FinishExports(recorded);
     });
 
     const std::shared_ptr<CProject> project = OpenProjectDocument(manyChannels);
