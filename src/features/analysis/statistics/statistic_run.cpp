@@ -5,6 +5,7 @@
 #include "common/numbers/value_status.h"
 #include "common/texts.h"
 #include "common/time/time_text.h"
+#include "engine/project/change/channel_watch.h"
 #include "engine/project/dataops/autofiles/auto_file_list.h"
 #include "engine/project/dataops/copying/project_extraction.h"
 #include "engine/project/lifecycle/texts.h"
@@ -106,8 +107,8 @@ ReadOptions ChooseFilesToRead(CProject& project, const MultiFramePrintJob& job, 
     return {.range = job.range};
 }
 
-/// False when it was cancelled.
-bool Accumulate(CProject& project, RecordedDataReader& reader, MultiFramePrintJob& job)
+/// False when it was cancelled. It ends early once the channels were replaced.
+bool Accumulate(CProject& project, RecordedDataReader& reader, MultiFramePrintJob& job, const ChannelWatch& watch)
 {
     const double tolerance = std::min(project.settings.interval.seconds / 2, LargestEndTolerance);
     const TimeRange range{job.range.first - RoundingMargin, job.range.last + RoundingMargin + tolerance};
@@ -117,7 +118,7 @@ bool Accumulate(CProject& project, RecordedDataReader& reader, MultiFramePrintJo
     WriteTrace("RSD 5");
     RecordedPass pass(project, reader, range, job.silent ? std::nullopt : std::optional(text::ComputingStatistics));
     WriteTrace("RSD 6");
-    while (pass.Next()) {
+    while (!watch.WereReplaced() && pass.Next()) {
         const TimeValue time = reader.Time();
         if (job.scanCount++ == 0)
             job.scanned.first = time;
@@ -187,12 +188,16 @@ StatisticOutcome ComputeStatistics(CProject& project, MultiFramePrintJob& job, c
 
     WriteTrace("RSD 4");
     RecordedDataReader reader(project, files);
+    const ChannelWatch watch(project);
     job.results.assign(reader.Values().size(), {});
     if (!reader.HasData()) {
         WriteTrace("RSD 2");
         return StatisticOutcome::NoData;
     }
-    job.completed = job.range.last < job.range.first || Accumulate(project, reader, job);
+    job.completed = job.range.last < job.range.first || Accumulate(project, reader, job, watch);
+    // The results go by the positions of the former channels.
+    if (watch.WereReplaced())
+        return ComputeStatistics(project, job, dataFile);
     WriteTrace("RSD 7");
     WriteTrace(Format("Statistic: %s,%s,%lld", FormatDateTime(job.scanned.first), FormatDateTime(job.scanned.last),
                       job.results.empty() ? 0 : job.results.front().count));

@@ -100,12 +100,13 @@ std::optional<MultiFramePrintJob> ComputeStatisticJob(CProject& project, Statist
                       FormatDateTime(job.range.last)));
     const bool done =
         RunProjectStatistic(project, job, autoFile.isEmpty() ? QString() : GetFileTitleAfterTilde(autoFile, false));
-    // The results go by the positions of the former channels.
-    const bool outdated = done && channels.WereReplaced();
-    if (outdated && channels.Follow(options.channels))
-        return ComputeStatisticJob(project, options, range, autoFile);
-    if (done && !outdated)
+    if (done && channels.Follow(options.channels)) {
+        if (channels.WereReplaced()) {
+            SelectStatisticChannels(project, job, options);
+            BuildStatisticColumns(project, job, options);
+        }
         return job;
+    }
     WriteLogLine(Format("Printing the statistic of %s: there are no data", project.files.path.Get()));
     return std::nullopt;
 }

@@ -1,5 +1,7 @@
 #include "common/system/program_folders.h"
 #include "common/time/locale_settings.h"
+#include "engine/project/change/project_copy.h"
+#include "engine/project/change/take_over.h"
 #include "engine/project/recording/reading/data_file_state.h"
 #include "engine/project/recording/recording_fixture.h"
 #include "features/analysis/statistics/statistic_cells.h"
@@ -98,6 +100,39 @@ TEST_F(Statistics, DamagedScansAreLeftOutAndOnlyCompleteResultsAreStored)
     EXPECT_FALSE(job.completed);
     StoreStatisticResult(*project, job);
     EXPECT_EQ(Stored()[0].validScans, 999);
+}
+
+TEST_F(Statistics, EachChannelHasItsOwnResultAlsoWhenTheChannelsAreReplacedMeanwhile)
+{
+    Prepare();
+    Record(0, 1000);
+    struct Editor : Prompts {
+        explicit Editor(CProject& edited) : project(edited) {}
+        PumpResult PumpEvents() override
+        {
+            if (++pumps != 2)
+                return {};
+            const auto edited = CreateCopy(project);
+            edited->channels.Insert(0, edited->channels[2]);
+            edited->channels.Remove(3);
+            InitScanDevices(*edited);
+            ApplyConfiguration(project, *edited, TakeMath::No, ChangeLogMode::None);
+            return {};
+        }
+        CProject& project;
+        int pumps = 0;
+        Connection<Prompts> connection{*this};
+    };
+    const Editor editor(*project);
+    job.silent = true;
+    ASSERT_TRUE(RunProjectStatistic(*project, job));
+    EXPECT_GT(editor.pumps, 2);
+    ASSERT_EQ(project->channels[0].settings.tag, "Tag 3");
+    EXPECT_EQ(job.scanCount, 1000);
+    for (const auto& [position, minimum] : {std::pair{0, 0.5}, {1, 0.0}, {2, 0.25}}) {
+        EXPECT_EQ(job.results[position].minimum, minimum);
+        EXPECT_EQ(Stored()[position].minimum, static_cast<float>(minimum));
+    }
 }
 
 TEST_F(Statistics, TheRangeProposedAfterSummerTimeHasEndedHoldsEveryScan)
