@@ -46,6 +46,25 @@ QString UR10000LastChannelName(const DeviceInterfaceData& device)
     return device.channelNames.isEmpty() ? "01" : device.channelNames.last();
 }
 
+DeviceStatus ListURChannels(const DriverCall& call, std::vector<DeviceChannelInfo>& table)
+{
+    const RecorderReply list = AskRecorder(call.index, FormatBytes("FE 1,01,%s", UR10000LastChannelName(call.device)));
+    if (!list.IsList())
+        return DEV_STATUS_ERROR;
+    if (list.lines.size() > URDriver::SettingsOf(call.own).ChannelCount()) {
+        if (!call.block.quiet)
+            ShowDeviceNotConfiguredMessage(call.index);
+        return DEV_STATUS_EXCEPTION;
+    }
+    for (const QByteArray& line : list.lines) {
+        const std::optional<DeviceChannelInfo> channel = ParseURChannelLine(line);
+        if (!channel)
+            return DEV_STATUS_ERROR;
+        table.push_back(*channel);
+    }
+    return DEV_STATUS_CONTINUE;
+}
+
 DriverAnswer URDriver::SetDefaults(const DriverCall& call)
 {
     DriverWithSettings::SetDefaults(call);
@@ -91,21 +110,9 @@ DriverAnswer URDriver::GetDeviceInfo(const DriverCall& call)
     const OpenedDevice opened(call.index);
     if (!opened)
         return opened.FailureStatus();
-    const RecorderReply list = AskRecorder(call.index, FormatBytes("FE 1,01,%s", UR10000LastChannelName(call.device)));
-    if (!list.IsList())
-        return DEV_STATUS_ERROR;
-    if (list.lines.size() > SettingsOf(call.own).ChannelCount()) {
-        if (!call.block.quiet)
-            ShowDeviceNotConfiguredMessage(call.index);
-        return DEV_STATUS_EXCEPTION;
-    }
     std::vector<DeviceChannelInfo> table;
-    for (const QByteArray& line : list.lines) {
-        const std::optional<DeviceChannelInfo> channel = ParseURChannelLine(line);
-        if (!channel)
-            return DEV_STATUS_ERROR;
-        table.push_back(*channel);
-    }
+    if (const DeviceStatus status = ListURChannels(call, table); status != DEV_STATUS_CONTINUE)
+        return status;
     AskRecorder(call.index, "DS0");
     call.own.channelInfo = std::move(table);
     return DEV_STATUS_CONTINUE;

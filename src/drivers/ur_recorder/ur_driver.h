@@ -22,3 +22,5 @@ protected:
 
 /// For requests, which name the channels from the first to the last.
 QString UR10000LastChannelName(const DeviceInterfaceData& device);
+/// All channels of the selected device.
+DeviceStatus ListURChannels(const DriverCall& call, std::vector<DeviceChannelInfo>& table);

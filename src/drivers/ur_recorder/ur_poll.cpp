@@ -1,6 +1,7 @@
 #include "drivers/ur_recorder/ur_poll.h"
 
 #include "common/format.h"
+#include "drivers/kit/device_channels.h"
 #include "drivers/kit/recorder/recorder_exchange.h"
 #include "drivers/ur_recorder/ur_driver.h"
 #include "engine/devices/table/device_table.h"
@@ -68,7 +69,11 @@ void URPoll::ScanDone(const DriverCall& call)
 
 bool URPoll::Recover(const DriverCall& call, std::stop_token)
 {
-    return UR10000InitScanRate(call);
+    std::vector<DeviceChannelInfo> channels;
+    if (!UR10000InitScanRate(call) || ListURChannels(call, channels) == DEV_STATUS_ERROR)
+        return false;
+    KeepsChannelTable(call, channels);
+    return true;
 }
 
 bool UR10000SetClock(const DriverCall& call, bool query, const std::stop_token&)

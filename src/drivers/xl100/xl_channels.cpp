@@ -75,6 +75,23 @@ std::optional<XLConfiguration> GetXLConfig(int index, bool quiet)
     return found;
 }
 
+DeviceStatus ListXLChannels(const DriverCall& call, std::vector<DeviceChannelInfo>& table, QStringList& tags)
+{
+    const RaisedTimeout timeout(call.index, InfoTimeout);
+    const QStringList names = MakeXLChannelNames(call.device.channels);
+    table.resize(names.size());
+    const DeviceStatus status = ReadChannelTable(call, MakeXLRequest("FE 1", call.device.channels), table);
+    if (status != DEV_STATUS_CONTINUE)
+        return status;
+    for (DeviceChannelInfo& channel : table) {
+        const QString tag = TagOf(channel.name);
+        channel.kind = tag.startsWith('A') ? RecorderValue32 : tag.startsWith('P') ? XLPulse : XLValue16;
+        channel.name = names[tags.size()];
+        tags += tag;
+    }
+    return DEV_STATUS_CONTINUE;
+}
+
 DeviceStatus XLGetDeviceInfo(const DriverCall& call)
 {
     const std::optional<XLConfiguration> found = GetXLConfig(call.index, call.block.quiet);
@@ -84,21 +101,13 @@ DeviceStatus XLGetDeviceInfo(const DriverCall& call)
     if (!found->identification.isEmpty() && found->identification != call.device.serial)
         call.ChangeSettings().serial = found->identification;
 
-    const OpenedDevice opened(call.index, InfoTimeout);
+    const OpenedDevice opened(call.index);
     if (!opened)
         return opened.FailureStatus();
-    const QStringList names = MakeXLChannelNames(call.device.channels);
-    std::vector<DeviceChannelInfo> table(names.size());
-    const DeviceStatus status = ReadChannelTable(call, MakeXLRequest("FE 1", call.device.channels), table);
-    if (status != DEV_STATUS_CONTINUE)
-        return status;
+    std::vector<DeviceChannelInfo> table;
     QStringList tags;
-    for (DeviceChannelInfo& channel : table) {
-        const QString tag = TagOf(channel.name);
-        channel.kind = tag.startsWith('A') ? RecorderValue32 : tag.startsWith('P') ? XLPulse : XLValue16;
-        channel.name = names[tags.size()];
-        tags += tag;
-    }
+    if (const DeviceStatus status = ListXLChannels(call, table, tags); status != DEV_STATUS_CONTINUE)
+        return status;
     XLDriver::SettingsOf(call.own).channelTags = tags;
     call.own.channelInfo = std::move(table);
     return DEV_STATUS_CONTINUE;

@@ -1,5 +1,6 @@
 #include "drivers/xl100/xl_poll.h"
 
+#include "drivers/kit/device_channels.h"
 #include "drivers/kit/recorder/recorder_exchange.h"
 #include "drivers/xl100/xl_channels.h"
 #include "drivers/xl100/xl_driver.h"
@@ -71,7 +72,12 @@ void XLPoll::ScanDone(const DriverCall& call)
 
 bool XLPoll::Recover(const DriverCall& call, std::stop_token)
 {
-    return XLReadScanInterval(call.index);
+    std::vector<DeviceChannelInfo> channels;
+    QStringList tags;
+    if (!XLReadScanInterval(call.index) || ListXLChannels(call, channels, tags) == DEV_STATUS_ERROR)
+        return false;
+    KeepsChannelTable(call, channels);
+    return true;
 }
 
 bool XLSetClock(const DriverCall& call, bool query, const std::stop_token&)

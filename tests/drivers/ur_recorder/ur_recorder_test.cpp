@@ -1,4 +1,5 @@
 #include "drivers/kit/device_jobs.h"
+#include "engine/acquisition/engine/zel.h"
 #include "ur_rig.h"
 
 using testing::ElementsAre;
@@ -103,10 +104,19 @@ TEST_F(URPolls, TakeNoValueFromABadReply)
         }));
         EXPECT_EQ(device().scanCount, 0);
     }
-    EXPECT_TRUE(Eventually([&] {
-        engine.clock.Advance(6);
-        return Poll("FD", good) == DEV_STATUS_DONE;
-    }));
+    const auto returns = [&] {
+        return Eventually([&] {
+            engine.clock.Advance(6);
+            return Poll("FD", good) == DEV_STATUS_DONE;
+        });
+    };
+    EXPECT_TRUE(returns());
+    EXPECT_FALSE(TheEngine().channelsUnknown[index]);
+
+    EXPECT_EQ(Poll("FD", cases[0].second), DEV_STATUS_ERROR);
+    Edit([](DXRecorder& each) { each.answers["FE 1,01,0B"].replace("^C     ,1", "^C     ,2"); });
+    EXPECT_TRUE(returns());
+    EXPECT_TRUE(TheEngine().channelsUnknown[index]) << "its readings have another scale now";
 }
 
 TEST_F(URPolls, SetAClockThatIsWrongOnceInAnHour)

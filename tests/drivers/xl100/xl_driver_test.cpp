@@ -2,6 +2,7 @@
 #include "drivers/kit/opened_device.h"
 #include "drivers/xl100/xl_memory.h"
 #include "engine/acquisition/engine/device_control.h"
+#include "engine/acquisition/engine/zel.h"
 #include "xl_rig.h"
 
 using testing::ElementsAre;
@@ -39,10 +40,21 @@ TEST_F(XLLoggers, DeliverTheirValuesAndTakeNoneFromABadReply)
     recorder.TakeCommands();
     EXPECT_NE(poll(Block("0002")), DEV_STATUS_DONE);
     EXPECT_EQ(recorder.TakeCommands({"FD"}).size(), 3);
-    EXPECT_TRUE(Eventually([&] {
-        engine.clock.Advance(6);
-        return poll(Block("0001")) == DEV_STATUS_DONE;
-    }));
+    const auto returns = [&] {
+        return Eventually([&] {
+            engine.clock.Advance(6);
+            return poll(Block("0001")) == DEV_STATUS_DONE;
+        });
+    };
+    EXPECT_TRUE(returns());
+    EXPECT_FALSE(TheEngine().channelsUnknown[index]);
+
+    EXPECT_NE(poll(Block("0002")), DEV_STATUS_DONE);
+    Edit([](DXRecorder& each) {
+        each.answers["FE 1,01,02,PL01,PL01,DI01,DI02,CA01,CA32"].replace("^C     ,1", "^C     ,2");
+    });
+    EXPECT_TRUE(returns());
+    EXPECT_TRUE(TheEngine().channelsUnknown[index]) << "its readings have another scale now";
 }
 
 TEST_F(XLLoggers, AreReadWithTheDecimalsThatTheyHaveNow)
