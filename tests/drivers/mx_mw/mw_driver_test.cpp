@@ -181,6 +181,15 @@ TEST_F(MW100, SwitchesRelaysAndWritesValues)
     EXPECT_EQ(finish(), DEV_STATUS_CONTINUE);
     EXPECT_THAT(unit.TakeCommands(), ElementsAre("VD 21,ON", "VD 23,ON", "SP 31,290"));
 
+    unit.interfere = [this](const QByteArray& request) {
+        return request == "FE 1,31,31" ? QByteArray("E1 999 Busy\r\n") : unit.Answer(request);
+    };
+    ASSERT_EQ(Send(DEV_CMD_GET_DEVICE_INFO), DEV_STATUS_CONTINUE);
+    EXPECT_TRUE(WriteAnalogOutputByName(GetDevice(index).name + ": A31", 1.5f));
+    SendDeviceCommand(DEV_CMD_WRITE_OUTPUT_VALUE, index);
+    EXPECT_EQ(finish(), DEV_STATUS_CONTINUE);
+    EXPECT_THAT(unit.TakeCommands(), ElementsAre("SP 31,1500"));
+
     unit.refused = "VD";
     SetDigitalOutputByName(GetDevice(index).name + ": R21", false, true);
     SetDigitalOutputs(index);

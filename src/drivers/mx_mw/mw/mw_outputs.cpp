@@ -5,13 +5,6 @@
 #include "drivers/mx_mw/mw/mw_settings.h"
 #include "drivers/mx_mw/setup/mx_setup_row.h"
 
-namespace {
-
-/// Of every output range.
-constexpr int UsualDecimals = 3;
-
-} // namespace
-
 QByteArray MWOutputWriter::TakeCommand(const DriverCall& call, DeviceOutputInfo& job)
 {
     const MWDeviceConfig& settings = DriverWithSettings<MWDeviceConfig>::SettingsOf(call.own);
@@ -29,8 +22,8 @@ QByteArray MWOutputWriter::TakeCommand(const DriverCall& call, DeviceOutputInfo&
         if (number < settings.analogOutputs.size()) {
             ++job.position;
             const bool isKnown = number < settings.analogOutputDecimals.size();
-            return FormatBytes("SP %02d,%d", settings.analogOutputs[number],
-                               MXToLevel(item->value, isKnown ? settings.analogOutputDecimals[number] : UsualDecimals));
+            const int decimals = isKnown ? settings.analogOutputDecimals[number] : MWDeviceConfig::UsualOutputDecimals;
+            return FormatBytes("SP %02d,%d", settings.analogOutputs[number], MXToLevel(item->value, decimals));
         }
         // Taken out, so that it does not count as sent.
         job.analog.erase(job.analog.begin() + job.position);

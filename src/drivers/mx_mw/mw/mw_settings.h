@@ -7,6 +7,8 @@
 /// The settings of an MW100, and how it is equipped.
 struct MWDeviceConfig : DriverData, MXEquipment {
     static constexpr int MostMathChannels = 300;
+    /// Of every range of an analog output.
+    static constexpr int UsualOutputDecimals = 3;
     /// The second rate can be no slower: 500 ms.
     static constexpr int LeastSecondRate = 7;
     /// How much time a file on the unit's memory card covers; settings store the position.

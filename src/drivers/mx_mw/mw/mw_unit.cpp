@@ -216,7 +216,7 @@ void ReadOutputDecimals(int index, MWDeviceConfig& settings)
     settings.analogOutputDecimals.clear();
     for (const unsigned channel : settings.analogOutputs) {
         const QByteArray line = QueryMW(index, FormatBytes("FE 1,%02d,%02d", channel, channel));
-        settings.analogOutputDecimals.push_back(MWChannelDecimals(line).value_or(0));
+        settings.analogOutputDecimals.push_back(MWChannelDecimals(line).value_or(MWDeviceConfig::UsualOutputDecimals));
     }
 }
 
