@@ -16,6 +16,7 @@
 #include "support/mx_rig.h"
 #include "support/peers.h"
 #include "support/scripted_prompts.h"
+#include "support/summer_clock.h"
 #include "support/test_engine.h"
 
 #include <gmock/gmock.h>
@@ -249,6 +250,26 @@ TEST_F(MX100Recording, AnInterruptionIsFilledFromTheUnitsMemoryIfWanted)
                 EXPECT_NEAR(ScanOf(blocks[scan], 0) - ScanOf(blocks[scan - 1], 0), 5, 1) << scan;
         }
         EXPECT_EQ(missing == 0, fillsGaps) << missing;
+    }
+}
+
+TEST_F(MX100Recording, AnInterruptionAtTheEndOfSummerTimeIsFilledOnBothSides)
+{
+    const SummerClock clock(engine.clock);
+    engine.clock.Set(SummerClock::End - 15);
+    unit->fifoCapacity = 10000;
+    ChangeSettings([](auto& settings) { settings.gapFilling.afterReconnect = true; });
+    Start();
+    Record(5);
+    unit->isReachable = false;
+    Record(20);
+    unit->isReachable = true;
+    Record(200);
+    const std::vector<DecodedBlock> blocks = StopAndDecode();
+    ASSERT_GE(blocks.size(), 200u);
+    for (std::size_t scan = 2; scan < blocks.size(); ++scan) {
+        EXPECT_EQ(blocks[scan].values[0]->status, 0) << scan;
+        EXPECT_NEAR(ScanOf(blocks[scan], 0), ScanOf(blocks[1], 0) + 5 * (static_cast<long>(scan) - 1), 5) << scan;
     }
 }
 

@@ -3,10 +3,17 @@
 #include "common/format.h"
 #include "common/time/clock.h"
 #include "drivers/kit/downloads/downloaded_scans.h"
+#include "platform/clock.h"
 
 #include <cmath>
 
-MXGap::MXGap() : m_end(GetLocalTimeSeconds()) {}
+namespace {
+
+constexpr double MillisecondsInSecond = 1000;
+
+} // namespace
+
+MXGap::MXGap() : m_end(platform::Clock().UtcMilliseconds()) {}
 
 bool MXGap::Fetch(MXUnit& unit, MXFifo& fifo, const std::stop_token& stop)
 {
@@ -77,7 +84,7 @@ bool MXGap::Deliver(int deviceIndex) const
             for (std::size_t channel = 0; channel < part.channels.size(); ++channel)
                 *cell++ = values.empty() ? ScanChannelInfo::WithStatus(ValueStatus::NoData) : values[channel];
         }
-        scans.AddScan(m_end - age, cells);
+        scans.AddScan(UtcMillisecondsToTimeValue(m_end - std::llround(age * MillisecondsInSecond)), cells);
     }
     return scans.Deliver(deviceIndex, fastest->interval * static_cast<double>(stride));
 }

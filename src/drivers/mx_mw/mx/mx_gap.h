@@ -31,6 +31,6 @@ private:
         std::span<const ScanChannelInfo> ScanAt(double age) const;
     };
 
-    const double m_end;
+    const std::int64_t m_end; ///< In milliseconds of UTC, as summer time may have ended meanwhile.
     std::vector<Part> m_parts;
 };
