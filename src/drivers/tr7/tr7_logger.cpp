@@ -22,6 +22,8 @@ constexpr int ValueSize = 2;
 constexpr int NoMeasuredValue = 0xEEEE;
 constexpr float StepsPerUnit = 10;
 constexpr float LowestValue = -100;
+/// No logger measures more.
+constexpr float HighestValue = 1000;
 
 // Of the information.
 constexpr int InformationSize = 256;
@@ -91,10 +93,10 @@ std::array<DeviceScanValue, 2> DecodeTR7Values(QByteArrayView data)
     std::array<DeviceScanValue, 2> values;
     for (int channel = 0; channel < MeasuredChannels; ++channel) {
         const int raw = WordAt(data, channel * ValueSize);
-        values[channel] =
-            raw == NoMeasuredValue
-                ? DeviceScanValue{ValueStatus::Error, 0}
-                : DeviceScanValue{ValueStatus::Valid, static_cast<float>(raw) / StepsPerUnit + LowestValue};
+        const float value = static_cast<float>(raw) / StepsPerUnit + LowestValue;
+        values[channel] = raw == NoMeasuredValue ? DeviceScanValue{ValueStatus::Error, 0}
+                          : value > HighestValue ? DeviceScanValue{ValueStatus::Overflow, 0}
+                                                 : DeviceScanValue{ValueStatus::Valid, value};
     }
     return values;
 }

@@ -38,7 +38,7 @@ struct TR7Reply {
     static TR7Reply Parse(QByteArrayView received, TR7Command command);
 };
 
-/// Both of the logger's channels, in a reply or a record.
+/// Both of the logger's channels, in a reply or a record. One that is higher than it measures is an overflow.
 std::array<DeviceScanValue, 2> DecodeTR7Values(QByteArrayView data);
 
 // These open the logger, and wait for it. Any thread but the measurement thread.

@@ -12,7 +12,6 @@ namespace {
 
 constexpr int LongestReply = 2000;
 constexpr double RetryPause = 2;
-constexpr float HighestValue = 1000;
 constexpr float StepsPerVolt = 100;
 constexpr int BatteryChannel = 2;
 constexpr int SerialChannel = 3;
@@ -42,7 +41,7 @@ SteppedPoll::Reply TR7Poll::TakeReply(const DriverCall& call, int number, QByteA
         return Reply::Invalid;
     if (number == 0) {
         const auto values = DecodeTR7Values(reply.data);
-        if (std::ranges::any_of(values, [](const DeviceScanValue& each) { return each.value > HighestValue; }))
+        if (std::ranges::count(values, ValueStatus::Overflow, &DeviceScanValue::status) > 0)
             return Reply::Invalid;
         m_values = values;
         m_answered = true;

@@ -261,6 +261,20 @@ TEST_F(TR7, AGapAcrossTheEndOfSummerTimeIsReadWhole)
     EXPECT_EQ(records->back().time, start - 1800);
 }
 
+TEST_F(TR7, ReadsNoValueFromItsMemoryThatAPollWouldRefuse)
+{
+    logger.measure = [](double) { return std::pair(1100, 0xFFFF); };
+    ASSERT_EQ(StartTR7Recording(index, 60), TR7Start::Started);
+    engine.clock.Advance(600);
+    const std::optional<TR7Information> information = ReadTR7Information(index);
+    ASSERT_TRUE(information);
+    const auto records =
+        ReadTR7Records(index, *information, {0, GetLocalTimeSeconds()}, [](double, double) { return true; });
+    ASSERT_TRUE(records && !records->empty());
+    EXPECT_EQ(records->front().values[0].value, 10);
+    EXPECT_NE(records->front().values[1].status, ValueStatus::Valid);
+}
+
 TEST_F(TR7, DownloadsWithTheLocalTimeOfTheSeason)
 {
     ASSERT_TRUE(UseTimeZone("Europe/Berlin"));
