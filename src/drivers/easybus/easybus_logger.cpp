@@ -2,6 +2,7 @@
 
 #include "common/time/clock.h"
 #include "drivers/easybus/easybus_driver.h"
+#include "drivers/kit/downloads/gap_downloader.h"
 #include "engine/devices/connection/device_io.h"
 
 #include <QScopeGuard>
@@ -74,10 +75,11 @@ void StartEasybusLogger(const DriverCall& call, const EBDeviceSettings& module)
         return;
     const int mode = module.loggerConfiguration & EBDeviceSettings::LoggerModeBits;
     const bool mayStop = StopsAndRestarts(mode) || mode == ContinuousMode;
-    bool restart = StopsAndRestarts(mode);
+    const bool isLogging = (state.Word() & LoggingBit) != 0;
+    bool restart = StopsAndRestarts(mode) && !(isLogging && IsDeviceMemoryAwaited(call.index));
     const EasybusLink own(call.index);
     EasybusLink base = own;
-    if ((state.Word() & LoggingBit) == 0 || restart) {
+    if (!isLogging || restart) {
         const std::optional<int> address = FindBaseAddress(call, module);
         if (!address)
             return;

@@ -10,7 +10,6 @@
 #include "engine/devices/connection/network_links.h"
 #include "engine/devices/last_device_error.h"
 #include "engine/devices/texts.h"
-#include "engine/settings/program/settings.h"
 
 namespace {
 
@@ -27,11 +26,10 @@ TR7Poll* PollOf(const DriverCall& call)
     return dynamic_cast<TR7Poll*>(call.device.driverRuntime.get());
 }
 
-/// A restart empties the memory, from which the time since the last measurement is yet to be fetched.
+/// A restart empties the memory.
 bool MustKeepRecording(int index, int interval)
 {
-    const GapFillingSettings gaps = Settings()->gapFilling;
-    if (!IsGapFillingAfterReconnectOn() || !(gaps.afterRestartWithoutData || gaps.dailyDataCheck))
+    if (!IsDeviceMemoryAwaited(index))
         return false;
     const std::optional<TR7Information> information = ReadTR7Information(index);
     return information && information->started && information->interval == interval;

@@ -8,6 +8,7 @@
 #include "drivers/kit/downloads/gap_downloader.h"
 #include "engine/devices/commands/device_command_block.h"
 #include "engine/devices/connection/device_io.h"
+#include "engine/settings/program/settings.h"
 #include "support/device_recording.h"
 #include "support/scan_texts.h"
 
@@ -154,6 +155,9 @@ TEST_F(Easybus, TheLoggerIsStartedAsItsModeNeedsAndTheClockIsSet)
     const auto setsTime = testing::Truly([](const QByteArray& request) { return request.startsWith("232:"); });
     EXPECT_THAT(Prepare(), ElementsAre("32:0031", "227:0000", "227:e000", "160:8031", "231", setsTime, "227:c000",
                                        "160:802f", "160:8030", "233"));
+
+    ChangeSettings([](auto& settings) { settings.gapFilling.afterRestartWithoutData = true; });
+    EXPECT_THAT(Prepare(), ElementsAre("32:0031", "160:802f", "160:8030", "233")) << "its memory is needed";
 }
 
 TEST_F(Easybus, TheLoggerOfALargerDeviceIsFoundByItsSerialNumber)

@@ -6,6 +6,7 @@
 #include "drivers/tr7/tr7_logger.h"
 #include "drivers/tr7/tr7_memory.h"
 #include "engine/devices/commands/command_processor.h"
+#include "engine/devices/config/device_gap_file.h"
 #include "engine/devices/config/local_config.h"
 #include "engine/devices/connection/network_links.h"
 #include "engine/devices/connection/wired_devices.h"
@@ -165,6 +166,14 @@ TEST_F(TR7, LeavesTheRecordingAloneWhileItsMemoryIsNeededForARestart)
     EXPECT_EQ(restarts(), 0);
     logger.recordingStart = 0; // not recording
     EXPECT_EQ(restarts(), 1);
+
+    ChangeSettings([](auto& settings) { settings.gapFilling.afterRestartWithoutData = false; });
+    EXPECT_EQ(restarts(), 1);
+    QueueDeviceGap({.deviceIndex = index, .start = 1, .end = 2});
+    KeepDeviceGapsForNextStart();
+    LoadDeviceGaps();
+    EXPECT_EQ(restarts(), 0) << "the last run has left a gap";
+    EXPECT_EQ(TakeLeftDeviceGaps(index).size(), 1u);
 }
 
 TEST_F(TR7, IsMeasuredAgainThoughALatePollClosedItDuringADialogue)

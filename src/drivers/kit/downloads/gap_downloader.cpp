@@ -11,6 +11,7 @@
 #include "engine/devices/connection/network_links.h"
 #include "engine/devices/ports/xnet.h"
 #include "engine/project/model/interfaces/measurement_control.h"
+#include "engine/settings/program/settings.h"
 #include "platform/process.h"
 
 #include <condition_variable>
@@ -57,6 +58,13 @@ void QueueOnce(const DeviceGapInfo& gap)
 }
 
 } // namespace
+
+bool IsDeviceMemoryAwaited(int deviceIndex)
+{
+    const GapFillingSettings gaps = Settings()->gapFilling;
+    return gaps.afterReconnect &&
+           (gaps.afterRestartWithoutData || gaps.dailyDataCheck || HasLeftDeviceGaps(deviceIndex));
+}
 
 bool GapFetch::IsCancelled() const
 {

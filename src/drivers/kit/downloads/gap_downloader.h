@@ -45,6 +45,10 @@ struct GapRules {
     bool endsWithMeasurement = true; ///< The end of a device's measurement drops its gaps.
 };
 
+/// For the start of a measurement: whether the device's memory is needed for the time since the last one, or for a gap
+/// that the program's last run has left. A recording that is restarted now would lose them.
+bool IsDeviceMemoryAwaited(int deviceIndex);
+
 /// The download thread of one driver; see `Driver::EnableGapDownloads`. Any thread.
 class GapDownloader {
 public:

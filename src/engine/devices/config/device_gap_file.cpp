@@ -87,6 +87,13 @@ void LoadDeviceGaps()
     }
 }
 
+bool HasLeftDeviceGaps(int deviceIndex)
+{
+    GapFile& file = TheGapFile();
+    const std::scoped_lock lock(file.mutex);
+    return std::ranges::count(file.left, GetDevice(deviceIndex).Id(), &LeftGap::device) > 0;
+}
+
 std::vector<TimeRange> TakeLeftDeviceGaps(int deviceIndex)
 {
     GapFile& file = TheGapFile();

@@ -8,6 +8,8 @@
 
 /// At the start of the program: takes in what the last run has left.
 void LoadDeviceGaps();
+/// Whether some are yet to be given to the device.
+bool HasLeftDeviceGaps(int deviceIndex);
 /// Gives the gaps that were left to the device, once.
 std::vector<TimeRange> TakeLeftDeviceGaps(int deviceIndex);
 /// Brings the file up to date with the queue.
