@@ -50,6 +50,7 @@ struct ChannelStatistic {
 /// What is to be computed, how it is to be shown, and the result.
 struct MultiFramePrintJob {
     TimeRange range;
+    bool exactEnd = false;         ///< else a scan that comes slightly late still belongs to the range
     bool readProjectFiles = false; ///< all automatic files instead of one file
     bool allStatistics = false;    ///< also those that have no column
     bool silent = false;           ///< no busy window and no message

@@ -110,7 +110,7 @@ ReadOptions ChooseFilesToRead(CProject& project, const MultiFramePrintJob& job, 
 /// False when it was cancelled. It ends early once the channels were replaced.
 bool Accumulate(CProject& project, RecordedDataReader& reader, MultiFramePrintJob& job, const ChannelWatch& watch)
 {
-    const double tolerance = std::min(project.settings.interval.seconds / 2, LargestEndTolerance);
+    const double tolerance = job.exactEnd ? 0 : std::min(project.settings.interval.seconds / 2, LargestEndTolerance);
     const TimeRange range{job.range.first - RoundingMargin, job.range.last + RoundingMargin + tolerance};
     const WantedStatistics wanted(job);
     std::vector<ChannelAccumulator> channels(job.results.size());

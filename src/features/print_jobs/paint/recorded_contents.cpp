@@ -85,11 +85,12 @@ GraphicPrintJobInfo MakeGraphicRequest(CProject& project, const TrendPrintJob& j
 }
 
 std::optional<MultiFramePrintJob> ComputeStatisticJob(CProject& project, StatisticPrintOptions& options,
-                                                      TimeRange range, const QString& autoFile)
+                                                      TimeRange range, const QString& autoFile, bool exactEnd)
 {
     const PrintedChannels channels(project);
     MultiFramePrintJob job;
     job.range = CompleteRange(project, range, autoFile);
+    job.exactEnd = exactEnd;
     job.readProjectFiles = autoFile.isEmpty() && project.settings.autoFile.IsOn();
     job.silent = true;
     job.decimalOption = options.decimals;

@@ -15,9 +15,9 @@ TimeRange CompleteRange(CProject& project, TimeRange range, const QString& autoF
 GraphicPrintJobInfo MakeGraphicRequest(CProject& project, const TrendPrintJob& job);
 
 /// Nothing when there are no data, which is logged. The chosen channels get new numbers when a configuration moves them
-/// meanwhile.
+/// meanwhile. With `exactEnd`, what comes after the range is left to the printout of the next one.
 std::optional<MultiFramePrintJob> ComputeStatisticJob(CProject& project, StatisticPrintOptions& options,
-                                                      TimeRange range, const QString& autoFile);
+                                                      TimeRange range, const QString& autoFile, bool exactEnd = false);
 
 /// With the tag and comment lines that the channels need. `range` is complete.
 NumTable MakeNumTable(CProject& project, TimeRange range, const QString& autoFile);

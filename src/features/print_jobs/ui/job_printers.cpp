@@ -83,7 +83,8 @@ void PrintStatisticJob(CProject& project, StatisticPrintOptions options, TimeRan
                        const QString& printId)
 {
     const QString autoFile = AutoFilePath(project, dataFile);
-    const std::optional<MultiFramePrintJob> job = ComputeStatisticJob(project, options, range, autoFile);
+    const std::optional<MultiFramePrintJob> job =
+        ComputeStatisticJob(project, options, range, autoFile, range.last != 0);
     if (!job)
         return;
     AnnouncePrintout(project, job->range, PrintoutCode::StatisticJob);

@@ -53,6 +53,14 @@ TEST_F(RecordedPrintouts, AStatisticCutsLongTextsBeforeItLeavesOutValues)
     EXPECT_THAT(framed, AllOf(HasSubstr("Tag 2"), HasSubstr("Minimum"), HasSubstr("Unit"), Not(HasSubstr("MKT"))));
 }
 
+TEST_F(RecordedPrintouts, StatisticsOfSuccessivePeriodsCountEachScanOnce)
+{
+    for (const double begin : {0, 10}) {
+        ASSERT_TRUE(queue.QueueStatisticsPrintJob(*project, {}, {Start + begin, Start + begin + 9.99}, {}));
+        EXPECT_THAT(PrintNext().join(u'|').toStdString(), HasSubstr("Counts: 10 ")) << begin;
+    }
+}
+
 TEST_F(RecordedPrintouts, ATrendOfChosenChannelsHasTheirAxis)
 {
     ASSERT_TRUE(queue.QueueGraphicPrintJob(*project, {.channels = {2, 3}, .pageCount = 2}));
