@@ -118,8 +118,6 @@ bool LoadDynamicAlarmFile(CProject& project, bool quiet)
         alarms.useDynamicAlarmFile = false;
     if (!alarms.useDynamicAlarmFile || LoadDAF(project, index))
         return true;
-    // The failed load has switched it off; the next start must not go ahead without these alarms.
-    alarms.useDynamicAlarmFile = true;
     const QString& name = files[index].name;
     if (!project.settings.home.path.Get().isEmpty()) {
         // It is at home, out of reach. Its alarms come back with it, but the values would be lost.

@@ -171,10 +171,8 @@ bool LoadDAF(CProject& project, int index)
     const auto content = entry ? ReadWholeFile(MakeDAFFileName(project, entry->name)) : std::nullopt;
     if (entry)
         entry->zones.clear();
-    if (!content) {
-        project.settings.alarms.useDynamicAlarmFile = false;
+    if (!content)
         return false;
-    }
     MakeAFReferenceNames(project, index);
 
     DAFReader reader(*content);

@@ -13,8 +13,7 @@ bool IsValidDAFName(const QString& name);
 /// Also rebuilds the entry's list of checked channels. A failure leaves the old file.
 bool SaveDAF(CProject& project, int index);
 
-/// Reads the zones and names the reference files. Without such an entry or its file, dynamic alarm checking is switched
-/// off. After a failure the entry has no zones.
+/// Reads the zones and names the reference files. After a failure the entry has no zones.
 bool LoadDAF(CProject& project, int index);
 
 /// The same for an entry that is in no project; nothing is reported.

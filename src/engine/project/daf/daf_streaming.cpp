@@ -126,14 +126,12 @@ bool LoadNextStretch(CProject& project)
 /// A measurement that was resumed in the alternative folder has begun without the file.
 void LoadMissingFile(CProject& project)
 {
-    AlarmSettings& alarms = project.settings.alarms;
+    const AlarmSettings& alarms = project.settings.alarms;
     if (!project.IsMeasuring() || !alarms.useDynamicAlarmFile || project.daf.capacity != 0)
         return;
     const ProjectLock lock(project);
     if (LoadDAF(project, alarms.dynamicAlarmFileIndex))
         InitDAFBuffers(project);
-    else
-        alarms.useDynamicAlarmFile = true;
 }
 
 } // namespace

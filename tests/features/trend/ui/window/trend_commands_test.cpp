@@ -2,6 +2,7 @@
 #include "common/files/files.h"
 #include "engine/project/daf/daf_file.h"
 #include "engine/project/daf/daf_list.h"
+#include "engine/project/file/file_names.h"
 #include "engine/project/model/state/auto_file_state.h"
 #include "engine/project/recording/reading/checkpoints.h"
 #include "engine/settings/program/settings.h"
@@ -312,6 +313,17 @@ TEST_F(TrendCommands, TheZoneEditorSplitsAtTheCursor)
         Click(dialog, IdCancel);
     });
     ASSERT_TRUE(Run(GraphCmd::DAFConfiguration));
+}
+
+TEST_F(TrendCommands, ADynamicAlarmFileWithoutItsFileLeavesTheCheckingOfOthersOn)
+{
+    RecordRun(200, 100);
+    for (const char* name : {"Run", "Old"})
+        ASSERT_TRUE(CreateDAFEntry(*project, name, DAFReference::OneFile, {project->autoFiles.list[1].path}));
+    project->settings.alarms.useDynamicAlarmFile = true;
+    ASSERT_EQ(RemoveFile(MakeDAFFileName(*project, "Old")), FILE_OK);
+    OpenWindow({.windowKind = GraphWindowKind::DAFEditor, .dafIndex = 1});
+    EXPECT_TRUE(project->settings.alarms.useDynamicAlarmFile);
 }
 
 TEST_F(TrendCommands, AnEmbeddedViewDrawsWithoutAFrame)
