@@ -6,6 +6,7 @@
 #include "common/time/time_text.h"
 #include "engine/project/daf/daf_editing.h"
 #include "engine/project/daf/daf_file.h"
+#include "engine/project/model/channels/channel_renumbering.h"
 #include "engine/project/model/channels/project_channels.h"
 #include "engine/project/model/project.h"
 #include "engine/settings/users/user_access.h"
@@ -28,6 +29,7 @@ QString OffsetText(float offset, bool percent)
 DAFDialog::DAFDialog(CProject& project, int dafIndex, int zone, std::vector<int> offeredChannels,
                      std::function<void()> onZonesChanged)
     : XDialog("Dynamic alarm file", nullptr, DialogButtons::OkCancelHelp), m_project(project), m_dafIndex(dafIndex),
+      m_channelIds(ChannelIds(project)),
       m_readOnly(IsDAFInUse(project, dafIndex) || !CheckUserRight(Right::DynamicAlarmFileSettings, &project)),
       m_offeredChannels(std::move(offeredChannels)), m_onZonesChanged(std::move(onZonesChanged)),
       m_zones(project.settings.dynamicAlarmFiles.at(dafIndex).zones), m_zonesBackup(m_zones), m_currentZone(zone)
@@ -125,11 +127,13 @@ void DAFDialog::RemoveCurrentZone()
     PutIntoProject(m_zones);
 }
 
-/// A measurement may have started on the file while the dialog was open.
+/// While the dialog was open, a measurement may have started on the file. So may channels have moved, whose tolerances
+/// the project has moved with them.
 bool DAFDialog::PutIntoProject(const std::vector<DAFZoneInfo>& zones)
 {
     std::vector<DAFInfo>& entries = m_project.settings.dynamicAlarmFiles;
-    if (m_readOnly || IsDAFInUse(m_project, m_dafIndex) || m_dafIndex >= std::ssize(entries))
+    if (m_readOnly || IsDAFInUse(m_project, m_dafIndex) || m_dafIndex >= std::ssize(entries) ||
+        ChannelIds(m_project) != m_channelIds)
         return false;
     entries[m_dafIndex].zones = zones;
     m_onZonesChanged();

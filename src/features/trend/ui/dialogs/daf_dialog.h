@@ -37,6 +37,7 @@ private:
 
     CProject& m_project;
     const int m_dafIndex;
+    const std::vector<int> m_channelIds;
     const bool m_readOnly;
     std::vector<int> m_offeredChannels;
     std::function<void()> m_onZonesChanged;

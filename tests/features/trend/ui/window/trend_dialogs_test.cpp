@@ -95,6 +95,16 @@ TEST_F(TrendDialogs, ZoneOffsetsGoToTheChannelShownAndNeverIntoARunningMeasureme
     EXPECT_EQ(channels[2].lowOffset, 0);
     EXPECT_EQ(channels[2].percent, DAFPercent::Low);
 
+    user.OnDialog([&](QWidget& dialog) {
+            Type(dialog, DAFDialog::IdHighOffset, "5");
+            project->channels[0].settings.uniqueId = 77; // somebody inserts a channel
+            Click(dialog, IdOk);
+            EXPECT_EQ(file.zones[0].channels[1].highOffset, 10);
+            Click(dialog, IdCancel);
+        })
+        .OnMessage("Operation failed");
+    edit();
+
     project->settings.alarms.useDynamicAlarmFile = true;
     project->run.state.Set(RunState::Measuring);
     user.OnDialog([&](QWidget& dialog) {
