@@ -41,13 +41,18 @@ struct WaitingEvent {
 
 std::vector<WaitingEvent> waitingEvents;
 
-bool IsBeingEdited(const CProject& project)
+/// A remote user may have gone without a word.
+bool IsReserved(const CProject& project)
 {
-    // A remote user may have gone without a word.
     constexpr double LongestEditSeconds = 1800;
     const TimeValue start = project.events.eventEditStart;
-    if (start != 0)
-        return GetPerformanceSeconds() - start <= LongestEditSeconds;
+    return start != 0 && GetPerformanceSeconds() - start <= LongestEditSeconds;
+}
+
+bool IsBeingEdited(const CProject& project)
+{
+    if (project.events.eventEditStart != 0)
+        return IsReserved(project);
     const QString path = GetChannelEventFileName(project);
     return FileExists(path) && !OpenFileShared(path, platform::OpenMode::ReadWrite) &&
            platform::LastFileError() == platform::FileError::SharingViolation;
@@ -107,7 +112,7 @@ void AddWaitingEvents(CProject& project)
 std::unique_ptr<ChannelEventEdit> ChannelEventEdit::Begin(CProject& project)
 {
     using enum ChannelEventHome::Reservation;
-    if (project.events.eventEditStart != 0)
+    if (IsReserved(project))
         return RefuseAsInUse();
     const auto reservation = LivesElsewhere(project) ? HomeOf(project).Fetch(project) : Granted;
     if (reservation != Granted)

@@ -5,6 +5,7 @@
 #include "common/log/service_message.h"
 #include "common/numbers/crc16.h"
 #include "common/strings/hex_text.h"
+#include "common/time/clock.h"
 #include "engine/project/events/channel_event_edit.h"
 #include "engine/project/events/event_log.h"
 #include "engine/project/scan/time_base.h"
@@ -160,6 +161,10 @@ TEST(ChannelEvents, ThoseOfScriptsWaitForTheUserWhoIsEditing)
     }
     AddWaitingEvents(*project);
     EXPECT_EQ(texts(), "first last");
+
+    // A remote user has gone without a word.
+    project->events.eventEditStart = GetPerformanceSeconds() - 1801;
+    EXPECT_TRUE(ChannelEventEdit::Begin(*project));
 }
 
 TEST(ChannelEvents, BadFilesLoseNothing)
