@@ -1,5 +1,6 @@
 #include "engine/project/daf/daf_list.h"
 
+#include "common/connector.h"
 #include "common/files/file_content.h"
 #include "common/files/files.h"
 #include "engine/project/daf/daf_editing.h"
@@ -7,6 +8,7 @@
 #include "engine/project/file/file_names.h"
 #include "engine/project/file/project_file.h"
 #include "engine/project/model/interfaces/measurement_control.h"
+#include "engine/project/model/interfaces/project_views.h"
 #include "engine/project/model/project.h"
 #include "engine/project/recording/format/data_file_index.h"
 
@@ -81,4 +83,5 @@ void RemoveDAFEntry(CProject& project, int index)
             alarms.useDynamicAlarmFile = false;
     }
     SaveConfiguration(project);
+    Connected<ProjectViews>().UpdateViewsOfKind(project, WindowKind::Graph, ProjectViewHint::DataChanged);
 }

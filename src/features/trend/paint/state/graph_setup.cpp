@@ -116,6 +116,7 @@ void ChooseDAF(GraphState& state)
         state.displayFlags.Clear(GraphDisplayFlag::DAFLimits);
     else if (!state.dafEditMode)
         LoadShownDAF(state);
+    RememberDAF(state);
 }
 
 void ChooseXAxis(GraphState& state)
@@ -309,6 +310,23 @@ const DAFInfo* ShownDAF(const GraphState& state)
 {
     const std::vector<DAFInfo>& files = state.project.settings.dynamicAlarmFiles;
     return state.dafIndex >= 0 && state.dafIndex < std::ssize(files) ? &files[state.dafIndex] : nullptr;
+}
+
+void RememberDAF(GraphState& state)
+{
+    const DAFInfo* file = ShownDAF(state);
+    state.dafName = file ? file->name : QString();
+}
+
+void FollowDAF(GraphState& state)
+{
+    const DAFInfo* file = ShownDAF(state);
+    if (state.dafName.isEmpty() || (file && file->name == state.dafName))
+        return;
+    state.dafIndex = FindDAFEntry(state.project, state.dafName, false);
+    if (state.dafIndex < 0)
+        state.displayFlags.Clear(GraphDisplayFlag::DAFLimits);
+    RememberDAF(state);
 }
 
 void SetDisplayType(GraphState& state, DisplayType type)

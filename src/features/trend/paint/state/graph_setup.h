@@ -33,6 +33,10 @@ BitBuffer AlarmChannels(const CProject& project);
 void FollowChannels(GraphState& state, const ChannelRenumbering& renumber);
 /// The entry at `dafIndex`; null when there is none.
 const DAFInfo* ShownDAF(const GraphState& state);
+/// After the choice of an entry.
+void RememberDAF(GraphState& state);
+/// Other entries may have been deleted before it, or the entry itself.
+void FollowDAF(GraphState& state);
 
 /// Keeps the part of the data that is in view, as far as the new axis can. XY display needs `xAxisChannel`.
 void SetDisplayType(GraphState& state, DisplayType type);

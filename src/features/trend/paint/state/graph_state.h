@@ -161,6 +161,7 @@ struct GraphState {
     bool dafActive = false;
     bool dafEditMode = false;
     int dafIndex = -1;
+    QString dafName; ///< of that entry, see `FollowDAF`
 
     // Display settings.
     DisplayType displayType = DisplayType::AbsoluteTime; ///< see `SetDisplayType`

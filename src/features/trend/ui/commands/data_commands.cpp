@@ -72,6 +72,7 @@ void ToggleDAFLimits(GraphState& state)
         state.dafIndex = ChooseDAF(state.project);
         if (state.dafIndex < 0)
             return;
+        RememberDAF(state);
         if (!IsDAFInUse(state.project, state.dafIndex))
             LoadDAF(state.project, state.dafIndex);
     }

@@ -238,8 +238,10 @@ void GraphView::ApplyHints(Flags<ProjectViewHint> hints)
         RestartRelativeAxis(m_state);
         RedrawScreens();
     }
-    if (hints.HasAny({DataChanged, SettingsChanged}))
+    if (hints.HasAny({DataChanged, SettingsChanged})) {
         FollowChannels();
+        FollowDAF(m_state);
+    }
     if (hints.Has(SettingsChanged))
         OnSettingsChanged();
     if (hints.Has(DataChanged))

@@ -3,6 +3,7 @@
 #include "engine/project/daf/daf_file.h"
 #include "engine/project/daf/daf_list.h"
 #include "engine/project/file/file_names.h"
+#include "engine/project/model/interfaces/project_views.h"
 #include "engine/project/model/state/auto_file_state.h"
 #include "engine/project/recording/reading/checkpoints.h"
 #include "engine/settings/program/settings.h"
@@ -10,6 +11,7 @@
 #include "features/printing/ui/layout_selection.h"
 #include "features/trend/paint/interaction/graph_cursors.h"
 #include "features/trend/ui/dialogs/cursor_operations_dialog.h"
+#include "features/trend/ui/dialogs/daf_dialog.h"
 #include "support/scripted_prompts.h"
 #include "toolkit/frames/frame_host.h"
 #include "toolkit/frames/window_registry.h"
@@ -324,6 +326,31 @@ TEST_F(TrendCommands, ADynamicAlarmFileWithoutItsFileLeavesTheCheckingOfOthersOn
     ASSERT_EQ(RemoveFile(MakeDAFFileName(*project, "Old")), FILE_OK);
     OpenWindow({.windowKind = GraphWindowKind::DAFEditor, .dafIndex = 1});
     EXPECT_TRUE(project->settings.alarms.useDynamicAlarmFile);
+}
+
+TEST_F(TrendCommands, TheZoneEditorStaysWithItsFileWhenAnotherIsDeleted)
+{
+    struct Views : ProjectViews {
+        void UpdateViewsOfKind(CProject&, WindowKind, ProjectViewHint hint) override { view->CallUpdate(hint); }
+        GraphView* view = nullptr;
+    } views;
+    const Connection<ProjectViews> connection(views);
+    RecordRun(200, 100);
+    for (const char* name : {"Old", "Run", "Next"})
+        ASSERT_TRUE(CreateDAFEntry(*project, name, DAFReference::OneFile, {project->autoFiles.list[1].path}));
+    OpenWindow({.windowKind = GraphWindowKind::DAFEditor, .dafIndex = 1});
+    views.view = &View();
+    RemoveDAFEntry(*project, 0);
+    Settle();
+    DialogDriver user;
+    user.OnDialog([](QWidget& dialog) {
+        Type(dialog, DAFDialog::IdHighOffset, "7");
+        Click(dialog, IdOk);
+    });
+    ASSERT_TRUE(Run(GraphCmd::DAFConfiguration));
+    const std::vector<DAFInfo>& files = project->settings.dynamicAlarmFiles;
+    EXPECT_EQ(files.at(0).zones.at(0).channels.at(0).highOffset, 7);
+    EXPECT_EQ(files.at(1).zones.at(0).channels.at(0).highOffset, 1);
 }
 
 TEST_F(TrendCommands, AnEmbeddedViewDrawsWithoutAFrame)
