@@ -65,7 +65,10 @@ DeviceScanValue TakeValue(RecorderBlockReader& reader, bool isMath)
 } // namespace
 
 DarwinPoll::DarwinPoll()
-    : SteppedPoll({.timeoutRestarts = true, .secondRetryLimit = true, .recoveryPause = RecoveryPause})
+    : SteppedPoll({.timeoutRestarts = true,
+                   .secondRetryLimit = true,
+                   .recoveryPause = RecoveryPause,
+                   .recoveryChecksSetup = true})
 {
 }
 

@@ -50,8 +50,8 @@ int MostGapScans(const DXSettingsInfo& settings, DeviceType type)
 } // namespace
 
 DXPoll::DXPoll()
-    : RecorderPoll({.timeoutRestarts = true, .recoveryPause = RecoveryPause}), m_start(GetLocalTimeSeconds()),
-      m_lastScan(GetPerformanceSeconds())
+    : RecorderPoll({.timeoutRestarts = true, .recoveryPause = RecoveryPause, .recoveryChecksSetup = true}),
+      m_start(GetLocalTimeSeconds()), m_lastScan(GetPerformanceSeconds())
 {
 }
 

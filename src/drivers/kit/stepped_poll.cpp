@@ -113,6 +113,10 @@ DeviceStatus SteppedPoll::StartScan(const DriverCall& call)
     if (!m_rules.connectionPerRequest) {
         if (const DeviceStatus status = TakePort(call); status != DEV_STATUS_CONTINUE)
             return status;
+        if (m_rules.recoveryChecksSetup && call.device.lastStatus == DEV_STATUS_NOT_AVAILABLE) {
+            call.own.lastStatus = DEV_STATUS_PENDING;
+            m_recoveryDue = true;
+        }
         if (m_recoveryDue || IsLoginDue(call.index))
             return StartRecovery(call);
     }
@@ -206,7 +210,7 @@ DeviceStatus SteppedPoll::AwaitJob(const DriverCall& call)
             return Enter(call, Phase::AwaitJob);
         call.own.scanCount = 0;
         Enter(call, Phase::Finished);
-        return m_recovering ? DEV_STATUS_ERROR : DEV_STATUS_PENDING;
+        return m_recovering && m_missedScans ? DEV_STATUS_ERROR : DEV_STATUS_PENDING;
     }
     if (std::exchange(m_recovering, false)) {
         if (!HasDeviceJobSucceeded(call.index)) {

@@ -21,6 +21,9 @@ struct PollRules {
     /// Set: `Recover` precedes the first scan after a failed one, at most once in so many seconds. Not with a
     /// connection for each request.
     std::optional<double> recoveryPause = {};
+    /// `Recover` finds out whether the instrument was set up anew. So it also follows a suspension of the device,
+    /// during which somebody may have done that.
+    bool recoveryChecksSetup = false;
 };
 
 /// The poll of an instrument that answers requests, in steps that never wait: it takes the port, sends the scan's

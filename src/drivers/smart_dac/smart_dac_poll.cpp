@@ -187,8 +187,9 @@ double SecondsSince(const SmartDacPoll::Moment& moment)
 } // namespace
 
 SmartDacPoll::SmartDacPoll(const SmartDacDeviceInfo& settings)
-    : SteppedPoll({.timeoutRestarts = true, .recoveryPause = RecoveryPause}), m_backupMode(settings.backupMode),
-      m_setsClock(settings.userLevel.load() == RecorderUserLevel::Administrator), m_lastScan(Now())
+    : SteppedPoll({.timeoutRestarts = true, .recoveryPause = RecoveryPause, .recoveryChecksSetup = true}),
+      m_backupMode(settings.backupMode), m_setsClock(settings.userLevel.load() == RecorderUserLevel::Administrator),
+      m_lastScan(Now())
 {
 }
 

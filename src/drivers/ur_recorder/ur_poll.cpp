@@ -23,7 +23,13 @@ std::endian OrderOf(QByteArrayView block)
 
 } // namespace
 
-URPoll::URPoll() : RecorderPoll({.timeoutRestarts = true, .secondRetryLimit = true, .recoveryPause = RecoveryPause}) {}
+URPoll::URPoll()
+    : RecorderPoll({.timeoutRestarts = true,
+                    .secondRetryLimit = true,
+                    .recoveryPause = RecoveryPause,
+                    .recoveryChecksSetup = true})
+{
+}
 
 bool URPoll::UR10000InitScanRate(const DriverCall& call)
 {

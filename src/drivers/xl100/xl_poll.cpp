@@ -37,7 +37,13 @@ private:
 
 } // namespace
 
-XLPoll::XLPoll() : RecorderPoll({.timeoutRestarts = true, .secondRetryLimit = true, .recoveryPause = RecoveryPause}) {}
+XLPoll::XLPoll()
+    : RecorderPoll({.timeoutRestarts = true,
+                    .secondRetryLimit = true,
+                    .recoveryPause = RecoveryPause,
+                    .recoveryChecksSetup = true})
+{
+}
 
 bool XLPoll::XLReadScanInterval(int index)
 {

@@ -2,6 +2,7 @@
 #include "common/time/time_text.h"
 #include "drivers/kit/device_jobs.h"
 #include "dx_rig.h"
+#include "engine/devices/connection/device_suspension.h"
 #include "engine/devices/connection/network_links.h"
 #include "engine/devices/last_device_error.h"
 #include "support/data_file_decoder.h"
@@ -197,6 +198,24 @@ TEST_F(DXPolls, AfterAnOutageInWhichItsRangesWereChangedNoReadingHasTheOldScale)
     ASSERT_GT(file.blocks.size(), 50u);
     EXPECT_EQ(file.blocks.front().values[0]->status, 0);
     EXPECT_EQ(file.blocks.back().values[0]->status, 4);
+}
+
+TEST_F(DXPolls, AfterASuspensionInWhichItsRangesWereChangedNoReadingHasTheOldScale)
+{
+    recorder.channels = {{1}, {2}};
+    Connect();
+    const auto project = engine.MakeProject(index);
+    ASSERT_EQ(engine.Start(*project), StartResult::Started) << user.shown.join('\n').toStdString();
+    for (const int decimals : {1, 3}) {
+        Scan(*project, 3);
+        EXPECT_TRUE(project->channels[0].run.current.IsValid());
+        ASSERT_TRUE(SuspendDevice(index, SuspendMode::Skipped));
+        Scan(*project, 3);
+        Edit([=](DXRecorder& each) { each.channels[0].decimals = decimals; });
+        ASSERT_TRUE(SuspendDevice(index, SuspendMode::Running));
+    }
+    Scan(*project, 3);
+    EXPECT_FALSE(project->channels[0].run.current.IsValid());
 }
 
 TEST_F(DXPolls, AGapInWhichSummerTimeEndsIsFilledOnBothSides)

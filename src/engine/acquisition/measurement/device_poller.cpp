@@ -47,8 +47,11 @@ bool ApplyPendingSuspension(DeviceInterfaceData& device)
     SuspendMode pending = device.suspend;
     if (pending == SuspendMode::NoChange || device.pollStart)
         return false;
-    device.suspendAtStart = pending;
     const bool suspended = pending != SuspendMode::Running;
+    // By this its driver learns that it was suspended.
+    if (!suspended && device.suspendAtStart != SuspendMode::Running)
+        device.lastStatus = DEV_STATUS_NOT_AVAILABLE;
+    device.suspendAtStart = pending;
     device.suspend.compare_exchange_strong(pending, SuspendMode::NoChange);
     return suspended;
 }
