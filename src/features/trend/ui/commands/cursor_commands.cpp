@@ -229,9 +229,11 @@ void EditChannelEvents(GraphView& view, int channelNumber, TimeValue time)
         preselected = edit->RefOf({{}, channelNumber, event});
 
     ChannelEventDialog dialog(*edit, state, preselected);
-    const int result = dialog.DoModal();
+    int result = dialog.DoModal();
+    while (result != IdCancel && !edit->Commit())
+        result = dialog.DoModal();
     const ChannelEventInfo* chosen = edit->Find(dialog.Current());
-    if (result != IdCancel && edit->Commit() && result != IdOk && chosen) {
+    if (result != IdCancel && result != IdOk && chosen) {
         SetCursorToEvent(view, result == ChannelEventDialog::IdSetCursor1 ? 0 : 1, dialog.Current().channelNumber,
                          chosen->time);
     }

@@ -30,6 +30,21 @@ TEST_F(TrendDialogs, EventsAreUndoneByCancelAndAuditedWhenACursorIsSet)
     Run(GraphCmd::ChannelEvents);
     EXPECT_EQ(CopyChannelEvents(*project), before);
 
+    const QString inTheWay = GetChannelEventFileName(*project);
+    user.OnDialog([&](QWidget& dialog) {
+            Control<QPlainTextEdit>(dialog, Events::IdText).setPlainText("Typed");
+            ASSERT_TRUE(QDir().mkdir(inTheWay));
+            Click(dialog, IdOk);
+        })
+        .OnMessage("Operation failed")
+        .OnDialog([&](QWidget& dialog) {
+            EXPECT_EQ(TextOf(dialog, Events::IdText), "Typed");
+            ASSERT_TRUE(QDir().rmdir(inTheWay));
+            Click(dialog, IdCancel);
+        });
+    Run(GraphCmd::ChannelEvents);
+    EXPECT_EQ(CopyChannelEvents(*project), before);
+
     TheAuditTrail().SetFolder(TestPath("audit"));
     TheAuditTrail().SetActive(true);
     const int scan = ScanOfCursor(1);
