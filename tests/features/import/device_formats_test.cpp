@@ -166,6 +166,9 @@ TEST_F(DeviceFormats, Xl100FileIsReadInBothLayouts)
         EXPECT_EQ(project->channels[1].settings.decimals, 1);
         EXPECT_EQ(Header(Xl100File(newLayout)), " 0.5..0.7");
     }
+    // An input that is scaled from a range without width.
+    ASSERT_TRUE(Import(Xl100File(true).Put<double>(264, {1, 1})));
+    EXPECT_THAT(Scans(), ElementsAre("!0.5: 21.5 #1 1.5 0 1 1.5", "0.7: #1 #1 #1 1 0 #1"));
 }
 
 TEST_F(DeviceFormats, GlFileIsCheckedAndScaledByItselfAndByItsDevice)

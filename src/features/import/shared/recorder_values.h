@@ -7,6 +7,8 @@
 #include "engine/project/import/import_channels.h"
 #include "engine/project/model/channels/channel_value.h"
 
+#include <cmath>
+
 using ImportChannels = std::vector<ImportChannelInfo>;
 
 // The raw numbers at both ends of the scale stand for faults, overflows and skipped channels.
@@ -21,9 +23,11 @@ constexpr bool IsReservedSample(std::int32_t raw)
     return static_cast<std::uint32_t>(raw) >= 0x7C7C7C7D && static_cast<std::uint32_t>(raw) <= 0x81818181;
 }
 
-constexpr ScanChannelInfo MakeCell(float value, bool isError = false)
+/// A file whose scale has no width gives no numbers.
+inline ScanChannelInfo MakeCell(float value, bool isError = false)
 {
-    return ScanChannelInfo::WithStatus(isError ? ValueStatus::Error : ValueStatus::Valid, value);
+    return ScanChannelInfo::WithStatus(isError || !std::isfinite(value) ? ValueStatus::Error : ValueStatus::Valid,
+                                       value);
 }
 
 inline constexpr ScanChannelInfo EmptyCell = ScanChannelInfo::WithStatus(ValueStatus::NoData);
