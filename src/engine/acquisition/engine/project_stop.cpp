@@ -49,6 +49,7 @@
 #include "engine/project/queues/command_queue.h"
 #include "engine/project/recording/autofiles/auto_file_change.h"
 #include "engine/project/recording/autofiles/auto_file_scan.h"
+#include "engine/project/recording/autofiles/series_order.h"
 #include "engine/project/recording/format/data_file_index.h"
 #include "engine/project/recording/reading/data_file_state.h"
 #include "engine/project/recording/writing/save_data.h"
@@ -169,6 +170,8 @@ void CloseAutoFileEntry(CProject& project)
         const std::scoped_lock lock(AutoFileListLock());
         std::erase_if(project.autoFiles.list, [&path](const AFInfo& file) { return IsSamePath(file.path, path); });
     }
+    if (times.blockCount > 0 && project.run.scanCount > 0)
+        NoteRecordedFile(project, project.autoFiles.onlineName);
     SaveAFInfo(project);
 }
 

@@ -33,6 +33,7 @@ void CopyFileState(CProject& copy, const CProject& project)
     const std::scoped_lock lock(AutoFileListLock());
     const AutoFileState& files = project.autoFiles;
     copy.autoFiles.list = files.list;
+    copy.autoFiles.recordedOrder = files.recordedOrder;
     copy.autoFiles.selected = files.selected;
     copy.autoFiles.selectedIndex = files.selectedIndex;
     copy.autoFiles.number = files.number;

@@ -193,6 +193,39 @@ TEST_P(AutoFiles, FilesWithADateThatWasAheadGoBeforeTheNewOnes)
     EXPECT_THAT(NamesOnDisk(), ElementsAre("2024_12_24-14", "2024_12_24-15", "2024_12_24-16"));
 }
 
+TEST_P(AutoFiles, WhateverTheClockWasTheFilesRecordedLastAreKept)
+{
+    // Hours by the clock; before each but the first of them the program has been started again.
+    const std::vector<std::vector<int>> runs{{0, 1}, {30, 31}, {3, 4}, {-40, -39}, {6, 7}};
+    for (const AutoFileMode mode : {AutoFileMode::Standard, AutoFileMode::Extended}) {
+        settings.mode = mode;
+        settings.standardPeriod = AutoFilePeriod::Hourly;
+        settings.filesToKeep = 4;
+        settings.restart = AutoFileRestart::CreateNewFile;
+        for (const std::vector<int>& hours : runs) {
+            Begin(Start + hours[0] * 3600);
+            for (const int hour : hours) {
+                clock.Set(Start + hour * 3600);
+                project->run.jobs.Assign(ProjectJob::ChangeAutoFile,
+                                         mode == AutoFileMode::Extended && hour != hours[0]);
+                Record(hour * 3600, 3);
+                UpdateDataFileInfo(*project);
+            }
+            SaveAFInfo(*project);
+            project->autoFiles.list.clear();
+            project->autoFiles.recordedOrder.clear();
+        }
+        if (mode == AutoFileMode::Standard)
+            EXPECT_THAT(NamesOnDisk(), ElementsAre("2024_12_22-21", "2024_12_22-22", "2024_12_24-17", "2024_12_24-19",
+                                                   "2024_12_24-20"));
+        else
+            EXPECT_THAT(NamesOnDisk(), ElementsAre("00006", "00007", "00008", "00009", "00010"));
+        for (const QString& name : QDir(TestFolder()).entryList({"Plant*"}, QDir::Files))
+            QFile::remove(TestPath(name));
+        project->autoFiles.list.clear();
+    }
+}
+
 TEST_P(AutoFiles, AFileThatIsBegunAnewIsNotListedWithItsOldScans)
 {
     settings.endNumber = 2;

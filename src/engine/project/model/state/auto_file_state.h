@@ -43,6 +43,9 @@ struct AutoFileState {
     TimeValue listUpdateTime = 0;
     QString listFile;       ///< where the list was last read or written
     QStringList foundFiles; ///< on disk, at the last scan of the folder
+    /// The names of the files in the order in which they were recorded, whatever the clock was; kept in the list file.
+    /// Under `AutoFileListLock`.
+    QStringList recordedOrder;
     /// The list at the moment when the project went to the alternative folder, which is their `fileTime`; under
     /// `AutoFileListLock`.
     std::vector<AFInfo> filesAtHome;

@@ -239,7 +239,7 @@ QStringList TakeSurplusFiles(CProject& project, const QString& oldFile)
     AutoFileState& state = project.autoFiles;
     std::vector<AFInfo> finished = state.list;
     std::erase_if(finished, [&](const AFInfo& file) { return IsSamePath(file.path, newFile); });
-    SortByAge(finished, oldFile, project.settings.autoFile.mode == AutoFileMode::Extended);
+    SortByAge(finished, state.recordedOrder, oldFile, project.settings.autoFile.mode == AutoFileMode::Extended);
     QStringList surplus;
     for (int index = 0; index < std::ssize(finished) - project.settings.autoFile.filesToKeep; ++index)
         surplus << finished[index].path;
@@ -326,9 +326,11 @@ bool ChangeFile(CProject& project, TimeValue now, bool followUp)
     const bool goesOn = AdvanceNumber(project);
     Mark(ChangeStep::Flush);
     FlushOldFile(project);
+    NoteRecordedFile(project, old.name);
     if (goesOn) {
         Mark(ChangeStep::BeginFile);
         BeginFile(project, old.path, now);
+        NoteRecordedFile(project, files.onlineName);
         Mark(ChangeStep::ResetMath);
         ResetMathFunctions(project);
         BeginNewDataFile(project);

@@ -27,6 +27,7 @@
 #include "platform/file_system.h"
 
 #include <QHash>
+#include <QSet>
 
 #include <algorithm>
 #include <cmath>
@@ -37,6 +38,7 @@ constexpr std::size_t FilesWorthQuickUpdate = 100;
 constexpr std::size_t EntriesOfQuickUpdate = 20;
 constexpr std::size_t FilesWorthProgress = 10;
 constexpr char ListFileExtension[] = ".afi";
+constexpr char RecordedOrderKey[] = "RECORDED ORDER:";
 
 /// The progress bar in the status bar, for as long as the object lives.
 class StatusProgress {
@@ -251,6 +253,33 @@ std::vector<AFInfo> ParseListFile(const CProject& project, QByteArrayView conten
     return list;
 }
 
+/// Behind the entries, where earlier versions of the program do not look. Names that are no longer in use are left out.
+QByteArray FormatRecordedOrder(const QStringList& order, const std::vector<AFInfo>& list, const QString& onlineName)
+{
+    QSet<QString> used{onlineName.toUpper()};
+    for (const AFInfo& file : list)
+        used.insert(file.name.toUpper());
+    QByteArray lines = RecordedOrderKey + QByteArray("\n");
+    for (const QString& name : order) {
+        if (used.contains(name.toUpper()))
+            lines += FormatStored("%s\n", name);
+    }
+    return lines + '\n';
+}
+
+QStringList ParseRecordedOrder(QByteArrayView content)
+{
+    QStringList order;
+    const qsizetype start = content.lastIndexOf(RecordedOrderKey);
+    if (start < 0)
+        return order;
+    TextCursor cursor(content.sliced(start));
+    cursor.SkipLine();
+    for (QString name = cursor.TakeText(); !name.isEmpty(); name = cursor.TakeText())
+        order += name;
+    return order;
+}
+
 std::vector<AFInfo> ParseIntact(const CProject& project, const std::optional<QByteArray>& content)
 {
     const bool isIntact = content && VerifyBufferCrc(*content, CrcCheck::Tolerant);
@@ -297,6 +326,9 @@ void SaveAFInfo(CProject& project)
     const ProjectUse use(project);
     std::unique_lock lock(AutoFileListLock());
     const std::vector<AFInfo> list = project.autoFiles.list;
+    std::vector<AFInfo> series = list;
+    std::ranges::copy(project.autoFiles.filesAtHome, std::back_inserter(series));
+    const QStringList order = project.autoFiles.recordedOrder;
     // A path that was remembered before the project moved is of no use.
     const QString spare = SpareListFile(project);
     QString target = project.autoFiles.listFile == spare ? spare : OwnListFile(project);
@@ -306,7 +338,8 @@ void SaveAFInfo(CProject& project)
         RemoveFile(target);
         return;
     }
-    const QByteArray content = FormatListFile(project, list);
+    const QByteArray content =
+        FormatListFile(project, list) + FormatRecordedOrder(order, series, project.autoFiles.onlineName);
     if (!WriteFileWithCrc(target, content, true)) {
         target = spare;
         WriteFileWithCrc(target, content, true);
@@ -328,6 +361,9 @@ int LoadAFInfo(CProject& project, std::vector<AFInfo>& list)
     AutoFileState& state = project.autoFiles;
     if (content)
         state.listFile = path;
+    // While the project records, it knows better.
+    if (!loaded.empty() && !project.IsMeasuring())
+        state.recordedOrder = ParseRecordedOrder(*content);
     state.listUpdateTime = GetLocalTimeSeconds();
     list = std::move(loaded);
     const auto isListed = [&known](const QString& found) { return known.contains(found.toUpper()); };

@@ -39,7 +39,7 @@ std::optional<Series> FindSeries(const CProject& project)
     Series series{.currentName = project.autoFiles.onlineName, .highest = HighestAutoFileNumber(list)};
     // A running project's file may have no block on the disk yet.
     if (!project.IsMeasuring() || series.currentName.isEmpty())
-        series.currentName = FindLastWritten(list, project.settings.autoFile.endNumber).value_or(list.front()).name;
+        series.currentName = FindLastWritten(project, list).value_or(list.front()).name;
     series.current = AutoFileNumberFromName(series.currentName);
     return series;
 }

@@ -5,7 +5,11 @@
 #include "engine/project/dataops/autofiles/auto_file_list.h"
 #include "engine/project/file/file_names.h"
 #include "engine/project/file/relocation.h"
+#include "engine/project/model/project.h"
+#include "engine/project/model/project_locks.h"
 #include "platform/file_system.h"
+
+#include <QHash>
 
 #include <algorithm>
 #include <map>
@@ -54,6 +58,64 @@ Break BreakBetween(const Link& link, const Link& next)
             .weight = pause < 0 ? end : pause};
 }
 
+/// The run of numbers that leads up to the last file.
+void PlaceNumbersBeforeLast(std::vector<AFInfo>& files)
+{
+    for (auto placed = files.rbegin(); placed + 1 != files.rend(); ++placed) {
+        const int number = AutoFileNumberFromName(placed->name) - 1;
+        const auto before = std::find_if(placed + 1, files.rend(), [number](const AFInfo& file) {
+            return AutoFileNumberFromName(file.name) == number;
+        });
+        if (before == files.rend())
+            return;
+        std::rotate(placed + 1, before, before + 1);
+    }
+}
+
+/// What the project knows of the order of its files.
+class RecordedOrder {
+public:
+    explicit RecordedOrder(const QStringList& names)
+    {
+        for (const QString& name : names)
+            m_places.insert(name.toUpper(), m_places.size());
+    }
+
+    bool Knows(const AFInfo& file) const { return m_places.contains(file.name.toUpper()); }
+    qsizetype PlaceOf(const AFInfo& file) const { return m_places.value(file.name.toUpper()); }
+
+    /// Of the files that hold scans; null unless all of them are known.
+    const AFInfo* LastOf(const std::vector<AFInfo>& list) const
+    {
+        const AFInfo* last = nullptr;
+        for (const AFInfo& file : list) {
+            if (file.scanCount == 0)
+                continue;
+            if (!Knows(file))
+                return nullptr;
+            if (!last || PlaceOf(file) > PlaceOf(*last))
+                last = &file;
+        }
+        return last;
+    }
+
+    /// Those that are not known keep their places between the others.
+    void Sort(std::vector<AFInfo>& files) const
+    {
+        std::vector<AFInfo> known;
+        std::ranges::copy_if(files, std::back_inserter(known), [this](const AFInfo& file) { return Knows(file); });
+        std::ranges::stable_sort(known, {}, [this](const AFInfo& file) { return PlaceOf(file); });
+        auto next = known.begin();
+        for (AFInfo& file : files) {
+            if (Knows(file))
+                file = *next++;
+        }
+    }
+
+private:
+    QHash<QString, qsizetype> m_places;
+};
+
 } // namespace
 
 std::int64_t ModifiedTime(const QString& path)
@@ -69,8 +131,24 @@ std::vector<AFInfo> ListSeries(const CProject& project)
     return list;
 }
 
-std::optional<AFInfo> FindLastWritten(const std::vector<AFInfo>& list, int endNumber)
+void NoteRecordedFile(CProject& project, const QString& name)
 {
+    if (name.isEmpty())
+        return;
+    const std::scoped_lock lock(AutoFileListLock());
+    QStringList& order = project.autoFiles.recordedOrder;
+    order.removeAll(name);
+    order += name;
+}
+
+std::optional<AFInfo> FindLastWritten(const CProject& project, const std::vector<AFInfo>& list)
+{
+    std::unique_lock lock(AutoFileListLock());
+    const RecordedOrder order(project.autoFiles.recordedOrder);
+    lock.unlock();
+    if (const AFInfo* last = order.LastOf(list))
+        return *last;
+    const int endNumber = project.settings.autoFile.endNumber;
     const std::vector<Link> chain = ChainOf(list);
     if (chain.empty())
         return std::nullopt;
@@ -88,24 +166,16 @@ std::optional<AFInfo> FindLastWritten(const std::vector<AFInfo>& list, int endNu
     return *chain[last].file;
 }
 
-void SortByAge(std::vector<AFInfo>& files, const QString& newest, bool numbered)
+void SortByAge(std::vector<AFInfo>& files, const QStringList& recordedOrder, const QString& newest, bool numbered)
 {
     // What has a later date was recorded before the clock was put right. By an hour, summer time has ended.
     const TimeValue latest = GetLocalTimeSeconds() + 2.0 * SecondsPerHour;
     std::ranges::stable_sort(files, {}, [&](const AFInfo& file) {
         return std::tuple(IsSamePath(file.path, newest), file.lastTime <= latest, file.lastTime);
     });
-    if (!numbered || files.empty() || !IsSamePath(files.back().path, newest))
-        return;
-    for (auto placed = files.rbegin(); placed + 1 != files.rend(); ++placed) {
-        const int number = AutoFileNumberFromName(placed->name) - 1;
-        const auto before = std::find_if(placed + 1, files.rend(), [number](const AFInfo& file) {
-            return AutoFileNumberFromName(file.name) == number;
-        });
-        if (before == files.rend())
-            return;
-        std::rotate(placed + 1, before, before + 1);
-    }
+    if (numbered && !files.empty() && IsSamePath(files.back().path, newest))
+        PlaceNumbersBeforeLast(files);
+    RecordedOrder(recordedOrder).Sort(files);
 }
 
 int HighestAutoFileNumber(const std::vector<AFInfo>& list)

@@ -13,11 +13,15 @@ std::int64_t ModifiedTime(const QString& path);
 /// The project's list and, while it is in the alternative folder, its files at home by the names that they would have.
 std::vector<AFInfo> ListSeries(const CProject& project);
 
-/// Of the files that hold scans. Asks the disk for their times.
-std::optional<AFInfo> FindLastWritten(const std::vector<AFInfo>& list, int endNumber);
+/// Scans have gone into the project's file of that name, or will at once.
+void NoteRecordedFile(CProject& project, const QString& name);
 
-/// Oldest first, by their times. Whatever has happened to the clock, the file `newest` comes last, and with `numbered`
-/// the run of numbers that leads up to it comes before it.
-void SortByAge(std::vector<AFInfo>& files, const QString& newest, bool numbered);
+/// Of the files that hold scans. Where the project does not know the order of all, it asks the disk for their times.
+std::optional<AFInfo> FindLastWritten(const CProject& project, const std::vector<AFInfo>& list);
+
+/// Oldest first: in the order in which they were recorded, as far as it is known, and else by their times. Whatever has
+/// happened to the clock, the file `newest` comes last, and with `numbered` the run of numbers that leads up to it
+/// comes before it.
+void SortByAge(std::vector<AFInfo>& files, const QStringList& recordedOrder, const QString& newest, bool numbered);
 
 int HighestAutoFileNumber(const std::vector<AFInfo>& list);

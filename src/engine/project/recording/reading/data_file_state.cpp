@@ -201,8 +201,8 @@ void RepairBeforeRecording(CProject& project)
         return;
     QStringList files{LastWrittenFile(project)};
     // After the clock was set back, the file that is continued is not the one with the latest time.
-    if (const AutoFileSettings& series = project.settings.autoFile; series.mode == AutoFileMode::Extended)
-        files += FindLastWritten(CopyAutoFileList(project), series.endNumber).value_or(AFInfo()).path;
+    if (project.settings.autoFile.mode == AutoFileMode::Extended)
+        files += FindLastWritten(project, CopyAutoFileList(project)).value_or(AFInfo()).path;
     files.removeDuplicates();
     files.removeAll(QString());
     for (const QString& file : files)
