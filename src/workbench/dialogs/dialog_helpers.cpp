@@ -97,7 +97,8 @@ void FillDigitalOutputCombo(QComboBox& combo, const QString& selectedName)
 
 void FillPrinterCombo(QComboBox& combo, const QString& selectedName, const CProject* project)
 {
-    FillAfterFirst(combo, LoadResourceText(text::DefaultPrinterChoice), PrinterNames(project), selectedName);
+    const QStringList names = WithChosen(PrinterNames(project), {selectedName});
+    FillAfterFirst(combo, LoadResourceText(text::DefaultPrinterChoice), names, selectedName);
 }
 
 QString GetComboSelectionText(const QComboBox& combo)

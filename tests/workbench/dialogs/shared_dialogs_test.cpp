@@ -155,6 +155,16 @@ TEST(SharedDialogs, RetentionCountsAreClampedAndPasswordsChecked)
         EXPECT_FALSE(CheckHexPassword(invalid));
 }
 
+TEST(SharedDialogs, APrinterThatIsAwayStaysChosen)
+{
+    XComboBox combo;
+    FillPrinterCombo(combo, "Lab 2, switched off");
+    EXPECT_EQ(GetComboSelectionText(combo), "Lab 2, switched off");
+    FillPrinterCombo(combo, {});
+    EXPECT_EQ(GetComboSelectionText(combo), "");
+    EXPECT_EQ(combo.findText({}), -1);
+}
+
 TEST(SharedDialogs, TheSecureFileDialogChangesNoFilesAndNoExtension)
 {
     TheAuditTrail().SetActive(true);
