@@ -20,25 +20,40 @@ struct RegisterBlock {
 constexpr std::array Blocks{RegisterBlock{22, 2}, RegisterBlock{257, 2}, RegisterBlock{264, 8}, RegisterBlock{311, 1}};
 constexpr int StandardBlocks = 2;
 
+/// The first scan, and each after an interruption, also sends the settings: the pyrometer may have been off, or another
+/// one. That comes behind the first block, so that one which is silent costs no more time.
 class PyroSpotPoll : public SteppedPoll {
 public:
-    explicit PyroSpotPoll(PyrometerType type)
-        : m_blockCount(type == PyrometerType::TwoColour ? static_cast<int>(Blocks.size()) : StandardBlocks)
+    explicit PyroSpotPoll(const PyroSpotSettings& settings)
+        : m_settings(ListPyroSpotSettings(settings)),
+          m_blockCount(settings.type == PyrometerType::TwoColour ? static_cast<int>(Blocks.size()) : StandardBlocks)
     {
     }
 
 private:
     Request MakeRequest(const DriverCall& call, int number) override
     {
-        const RegisterBlock& block = Blocks.at(number);
-        m_exchange = ModbusExchange::Read(ModbusFraming::Of(call.index), 0,
-                                          {ModbusFunction::ReadInputRegisters, block.first}, block.count);
+        if (number == 0)
+            m_sentSettings = m_settingsDue ? static_cast<int>(m_settings.size()) : 0;
+        const ModbusFraming framing = ModbusFraming::Of(call.index);
+        if (IsSetting(number)) {
+            const auto [holdingRegister, value] = m_settings[number - 1];
+            const char data[] = {static_cast<char>(value >> 8), static_cast<char>(value)};
+            m_exchange = ModbusExchange::WriteRegisters(framing, 0, holdingRegister, {data, sizeof data});
+            return {.bytes = m_exchange.Request(), .longestReply = m_exchange.ReplyLength(), .canGoUnanswered = true};
+        }
+        const RegisterBlock& block = Blocks.at(BlockOf(number));
+        m_exchange = ModbusExchange::Read(framing, 0, {ModbusFunction::ReadInputRegisters, block.first}, block.count);
         return {m_exchange.Request(), m_exchange.ReplyLength()};
     }
 
     Reply TakeReply(const DriverCall&, int number, QByteArrayView received, ScanRecord record) override
     {
-        switch (m_exchange.Judge(received)) {
+        const ModbusExchange::Verdict verdict = m_exchange.Judge(received);
+        // One that refuses a setting is measured all the same.
+        if (IsSetting(number) && (received.isEmpty() || verdict == ModbusExchange::Verdict::Refused))
+            return Reply::Taken;
+        switch (verdict) {
         case ModbusExchange::Verdict::Incomplete:
             return Reply::Incomplete;
         case ModbusExchange::Verdict::Refused:
@@ -47,17 +62,29 @@ private:
         case ModbusExchange::Verdict::Answered:
             break;
         }
-        const RegisterBlock& block = Blocks.at(number);
+        if (IsSetting(number))
+            return Reply::Taken;
+        const RegisterBlock& block = Blocks.at(BlockOf(number));
         for (int position = 0; position < std::ssize(PyroSpotChannels); ++position) {
             const PyroSpotChannel& channel = PyroSpotChannels[position];
             if (channel.inputRegister >= block.first && channel.inputRegister < block.first + block.count)
                 SetScanValue(record, position, ValueStatus::Valid,
                              DecodePyroSpotValue(channel, m_exchange.Data(received), block.first));
         }
-        return number + 1 < m_blockCount ? Reply::Taken : Reply::TakenLast;
+        return BlockOf(number) + 1 < m_blockCount ? Reply::Taken : Reply::TakenLast;
     }
 
+    void Reconnected(const DriverCall&) override { m_settingsDue = true; }
+    void ScanFailed(const DriverCall&) override { m_settingsDue = true; }
+    void ScanDone(const DriverCall&) override { m_settingsDue = false; }
+
+    bool IsSetting(int number) const { return number > 0 && number <= m_sentSettings; }
+    int BlockOf(int number) const { return number == 0 ? 0 : number - m_sentSettings; }
+
+    const std::vector<PyroSpotSetting> m_settings;
     const int m_blockCount;
+    bool m_settingsDue = true;
+    int m_sentSettings = 0; ///< In this scan.
     ModbusExchange m_exchange;
 };
 
@@ -123,7 +150,5 @@ DriverAnswer PyroSpotDriver::GetDeviceInfo(const DriverCall& call)
 
 std::unique_ptr<SteppedPoll> PyroSpotDriver::StartPoll(const DriverCall& call)
 {
-    const PyroSpotSettings& settings = SettingsOf(call.own);
-    SendPyroSpotSettings(call.index, settings);
-    return std::make_unique<PyroSpotPoll>(settings.type);
+    return std::make_unique<PyroSpotPoll>(SettingsOf(call.own));
 }

@@ -56,11 +56,12 @@ std::optional<PyroSpotIdentity> ReadPyroSpotIdentity(int index)
                             Format("%d%04d", WordAt(*data, 0), WordAt(*data, 1))};
 }
 
-void SendPyroSpotSettings(int index, const PyroSpotSettings& settings)
+std::vector<PyroSpotSetting> ListPyroSpotSettings(const PyroSpotSettings& settings)
 {
-    ModbusWriteRegister(index, EmissivityRegister, InThousandths(settings.emissivity));
-    ModbusWriteRegister(index, ResponseTimeRegister,
-                        settings.responseTime == 0 ? 0 : settings.responseTime + FirstResponseTime);
+    std::vector<PyroSpotSetting> list = {
+        {EmissivityRegister, InThousandths(settings.emissivity)},
+        {ResponseTimeRegister, settings.responseTime == 0 ? 0 : settings.responseTime + FirstResponseTime}};
     if (settings.type == PyrometerType::TwoColour)
-        ModbusWriteRegister(index, SootFactorRegister, InThousandths(settings.sootFactor));
+        list.push_back({SootFactorRegister, InThousandths(settings.sootFactor)});
+    return list;
 }

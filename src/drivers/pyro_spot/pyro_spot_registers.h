@@ -35,7 +35,12 @@ struct PyroSpotIdentity {
     QString serialNumber;
 };
 
-// Both wait for an open device.
+/// Waits for an open device.
 std::optional<PyroSpotIdentity> ReadPyroSpotIdentity(int index);
-/// A pyrometer that refuses a setting is measured all the same.
-void SendPyroSpotSettings(int index, const PyroSpotSettings& settings);
+
+struct PyroSpotSetting {
+    int holdingRegister = 0;
+    int value = 0;
+};
+/// What the pyrometer has to be told.
+std::vector<PyroSpotSetting> ListPyroSpotSettings(const PyroSpotSettings& settings);

@@ -106,16 +106,20 @@ TEST_P(PyroSpot, AnExceptionIsNoValueAndTheNextScanIsGoodAgain)
     }));
 }
 
-TEST_P(PyroSpot, ComesBackAfterAnOutageThatCostsOthersNothing)
+TEST_P(PyroSpot, ComesBackWithItsSettingsAfterAnOutageThatCostsOthersNothing)
 {
     device.timeout = 1;
     device.retries = 0;
     const Outage outage(engine, index, [this](bool isPresent) {
-        if (isPresent)
+        if (isPresent) {
             StartServer();
-        else
-            server->Stop();
+            return;
+        }
+        server->Stop();
+        // Another one takes its place.
+        server->With([](modbus_mapping_t& objects) { std::fill_n(objects.tab_registers + 258, 2, 0); });
     });
+    EXPECT_THAT(server->Holding(258, 2), ElementsAre(1000, 18));
     EXPECT_FLOAT_EQ(outage.lastValue, 28.725f);
     EXPECT_GE(outage.missedScans, 5);
     EXPECT_EQ(outage.scansLostByOthers, 0);
