@@ -22,7 +22,7 @@ constexpr int MostDecimals = 9;
 class TestoPoll : public SteppedPoll {
     Request MakeRequest(const DriverCall&, int) override { return {ValuesRequest, LongestReply}; }
 
-    Reply TakeReply(const DriverCall&, int, QByteArrayView received, ScanRecord record) override
+    Reply TakeReply(const DriverCall& call, int, QByteArrayView received, ScanRecord record) override
     {
         if (received.size() < TestoReply::HeadSize)
             return Reply::Incomplete;
@@ -32,11 +32,14 @@ class TestoPoll : public SteppedPoll {
         const auto readings = length ? TestoReply::Read(received.first(*length)) : std::nullopt;
         if (!readings)
             return Reply::Invalid;
-        int channel = 0;
-        for (const TestoReading& reading : *readings) {
+        const std::vector<DeviceChannelInfo>& table = call.device.channelInfo;
+        for (int channel = -1; const TestoReading& reading : *readings) {
+            // The unit can be switched at the instrument.
+            if (++channel < std::ssize(table) && table[channel].unit != reading.unit)
+                continue;
             const double value = reading.Value();
             const bool isValid = std::abs(value) <= std::numeric_limits<float>::max();
-            SetScanValue(record, channel++, isValid ? ValueStatus::Valid : ValueStatus::Overflow,
+            SetScanValue(record, channel, isValid ? ValueStatus::Valid : ValueStatus::Overflow,
                          isValid ? static_cast<float>(value) : 0);
         }
         return Reply::TakenLast;

@@ -80,6 +80,20 @@ TEST_F(Testo, AMissingChannelHasNoValueAndABadReplyNone)
     }
 }
 
+TEST_F(Testo, AReadingInAnotherUnitIsNoValue)
+{
+    Serve(MakeReply(QByteArray::fromHex("0100150000"
+                                        "0300070000")));
+    Prepare();
+    ASSERT_EQ(PollDevice(index), DEV_STATUS_DONE);
+    // Somebody has switched the display to °F.
+    Serve(MakeReply(QByteArray::fromHex("0200460000"
+                                        "0300070000")));
+    ASSERT_EQ(PollDevice(index), DEV_STATUS_DONE);
+    EXPECT_EQ(GetScanValue(GetScanRecord(device, 0), 0).status, ValueStatus::NoData);
+    EXPECT_EQ(GetScanValue(GetScanRecord(device, 0), 1).value, 7);
+}
+
 TEST_F(Testo, ComesBackAfterAnOutageThatCostsOthersNothing)
 {
     const QByteArray values = MakeReply(QByteArray::fromHex("01FF38FF00").repeated(3));
