@@ -158,7 +158,7 @@ DriverAnswer RMSDriver::PrepareMeasurement(const DriverCall& call)
         return DEV_STATUS_ERROR;
     call.own.requestBusy = 0;
     call.own.lastAccessTime = static_cast<std::int64_t>(GetLocalTimeSeconds());
-    call.own.driverRuntime = std::make_unique<RMSPoll>(SettingsOf(call.own).sampleInterval);
+    call.own.driverRuntime = std::make_unique<RMSPoll>(SettingsOf(call.own));
     return DEV_STATUS_CONTINUE;
 }
 

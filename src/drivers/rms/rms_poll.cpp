@@ -12,12 +12,17 @@ constexpr int LongestReply = 127;
 constexpr int LeastData = 15;
 constexpr QByteArrayView ReplyStart("\x00\x01\x00\x00", 4);
 constexpr int FunctionPosition = 7;
-constexpr int ValuePositions[] = {17, 23};
+/// Of the code before each value.
+constexpr int QuantityPositions[] = {15, 21};
+constexpr int ValueOffset = 2;
 constexpr int ValueSize = 4;
 
 } // namespace
 
-RMSPoll::RMSPoll(int sampleInterval) : m_sampleInterval(sampleInterval), m_start(GetLocalTimeSeconds()) {}
+RMSPoll::RMSPoll(const RMSDeviceSettings& settings)
+    : m_sampleInterval(settings.sampleInterval), m_quantities(settings.quantities), m_start(GetLocalTimeSeconds())
+{
+}
 
 SteppedPoll::Request RMSPoll::MakeRequest(const DriverCall&, int)
 {
@@ -39,10 +44,13 @@ SteppedPoll::Reply RMSPoll::TakeReply(const DriverCall& call, int, QByteArrayVie
         return Reply::Incomplete;
     if (const std::optional<int> battery = TheRMSReports().BatteryLevel(call.device.serial))
         SetScanValue(record, 0, ValueStatus::Valid, static_cast<float>(*battery));
-    for (int channel = 1; const int position : ValuePositions) {
-        if (position + ValueSize <= size) {
-            const DeviceScanValue value = DecodeRMSValue(data.sliced(position, ValueSize));
-            SetScanValue(record, channel, value.status, value.value);
+    for (std::size_t channel = 1; const int position : QuantityPositions) {
+        // The logger's probe can be exchanged for one that measures something else.
+        const bool isPresent = position + ValueOffset + ValueSize <= size && channel < m_quantities.size() &&
+                               static_cast<std::uint8_t>(data[position]) == m_quantities[channel];
+        if (isPresent) {
+            const DeviceScanValue value = DecodeRMSValue(data.sliced(position + ValueOffset, ValueSize));
+            SetScanValue(record, static_cast<int>(channel), value.status, value.value);
         }
         ++channel;
     }

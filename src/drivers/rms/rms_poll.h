@@ -2,12 +2,13 @@
 
 #include "drivers/kit/keep_alive_exchange.h"
 #include "drivers/kit/stepped_poll.h"
+#include "drivers/rms/rms_settings.h"
 
 /// Fetches the present values of a logger. Once it answers again after a failure, the download of what was missed is
 /// queued.
 class RMSPoll : public SteppedPoll {
 public:
-    explicit RMSPoll(int sampleInterval);
+    explicit RMSPoll(const RMSDeviceSettings& settings);
 
     KeepAliveExchange keepAlive;
 
@@ -17,5 +18,6 @@ private:
     void ScanDone(const DriverCall& call) override;
 
     const int m_sampleInterval;
+    const std::vector<int> m_quantities;
     const double m_start;
 };

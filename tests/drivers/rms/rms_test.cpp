@@ -141,6 +141,20 @@ TEST_F(RMS, RecordsItsValuesAndTheBatteryThatItReported)
     EXPECT_EQ(logger.unknown, 0);
 }
 
+TEST_F(RMS, AnotherProbeGivesNoValuesToTheChannelsOfTheOneBefore)
+{
+    SendDeviceCommand(DEV_CMD_GET_DEVICE_INFO, index);
+    ASSERT_EQ(SendDeviceCommand(DEV_CMD_PREPARE_MEASUREMENT, index), DEV_STATUS_CONTINUE);
+    ASSERT_EQ(PollDevice(index), DEV_STATUS_DONE);
+    EXPECT_EQ(ScanText(GetDevice(index)), "Bat%:(4) rH%:45.5 T°C:21.25");
+    {
+        const std::scoped_lock lock(logger.mutex);
+        logger.codes = {33, 2}; // pressure in place of humidity
+    }
+    ASSERT_EQ(PollDevice(index), DEV_STATUS_DONE);
+    EXPECT_EQ(ScanText(GetDevice(index)), "Bat%:(4) rH%:(4) T°C:21.25");
+}
+
 TEST_F(RMS, ThePushServerAnswersAsLoggersExpect)
 {
     GetDevice(index).serial = "61234567";
