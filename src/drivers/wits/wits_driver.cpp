@@ -2,6 +2,7 @@
 
 #include "common/format.h"
 #include "common/time/clock.h"
+#include "drivers/kit/channel_names.h"
 #include "drivers/kit/device_channels.h"
 #include "drivers/kit/io_points.h"
 #include "drivers/kit/opened_device.h"
@@ -71,6 +72,8 @@ DriverAnswer WITSDriver::GetChannelNames(const DriverCall& call)
     QStringList names;
     for (const WITSItemInfo& item : settings.readItems)
         names += item.ChannelName();
+    // Those that the catalogue lacks have no tag.
+    names = MakeUniqueChannelNames(names);
     names.resize(std::max(call.device.channels, 0));
     call.own.channelNames = names;
     call.own.suspendSupported = true;

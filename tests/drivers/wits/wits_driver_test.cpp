@@ -165,6 +165,13 @@ TEST_F(WITSDevices, ForgetTheirValuesWithALostConnection)
     EXPECT_EQ(Poll(), "no scan");
 }
 
+TEST_F(WITSDevices, TellItemsApartThatTheCatalogueLacks)
+{
+    Settings().readItems = {{.code = 130}, {.code = 131}};
+    SendDeviceCommand(DEV_CMD_GET_CHANNEL_NAMES, index);
+    EXPECT_EQ(GetDevice(index).channelNames, QStringList({"01", "012"}));
+}
+
 TEST_F(WITSDevices, ReadASerialLine)
 {
     PtyPeer peer(7);
