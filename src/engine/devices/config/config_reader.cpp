@@ -1,5 +1,6 @@
 #include "common/files/key_value.h"
 #include "common/numbers/number_scanner.h"
+#include "common/system/program_state.h"
 #include "engine/devices/commands/served_devices.h"
 #include "engine/devices/config/config_keys.h"
 #include "engine/devices/config/config_text.h"
@@ -151,12 +152,20 @@ void ReadAutoRun(DeviceCommonSettings& autoRun, QByteArrayView line)
     autoRun.openOnDemand = openOnDemand;
 }
 
+void ReadTransferItems(DeviceInterfaceData& device, const QByteArray& items)
+{
+    if (const auto value = FindKeyValue(items, CfgKey::ErrorHandling))
+        ReadErrorHandling(device, value->position.ScanToken());
+    if (auto value = FindKeyValue(items, CfgKey::SendOptions)) {
+        Update(device.sendOptions, value->position.TakeText());
+        device.sendOptionsValue = LeadingInt(value->position.ScanToken());
+    }
+}
+
 void ReadOptionItems(DeviceInterfaceData& device, const DeviceBlock& block)
 {
     const QByteArray& items = block.items;
     Update(device.comment, block.comment);
-    if (const auto value = FindKeyValue(items, CfgKey::ErrorHandling))
-        ReadErrorHandling(device, value->position.ScanToken());
     ReadText(items, CfgKey::LockedSetup, device.lockedSetup);
     ReadText(items, CfgKey::Serial, device.serial);
     if (device.serial.contains(LocalConfigKey))
@@ -165,10 +174,6 @@ void ReadOptionItems(DeviceInterfaceData& device, const DeviceBlock& block)
     // A measurement can take it only between two polls, and is told by itself.
     if (const auto value = FindKeyValue(items, CfgKey::Suspend); value && device.engineRunMark == PollState::Unused)
         device.suspendAtStart = static_cast<SuspendMode>(std::max(value->IntValue(), 0));
-    if (auto value = FindKeyValue(items, CfgKey::SendOptions)) {
-        Update(device.sendOptions, value->position.TakeText());
-        device.sendOptionsValue = LeadingInt(value->position.ScanToken());
-    }
     if (const auto value = FindKeyValue(items, CfgKey::AutoRun))
         ReadAutoRun(device.autoRun, value->position.ScanToken());
     ReadText(items, CfgKey::UsbId, device.usbId);
@@ -190,11 +195,16 @@ std::optional<QByteArray> FindLocalSection(const QByteArray& items)
 void ReadDevice(int index, const DeviceBlock& block, bool keepInterface)
 {
     DeviceInterfaceData& device = GetDevice(index);
-    if (!keepInterface)
+    // Another program has changed the file while the user is in a dialog of the driver. The dialog refers to the
+    // driver's settings, and what he has entered for the interface stands in the record already.
+    const bool isServed = IsBeingServed(index);
+    const bool isInDialog = isServed && !IsServiceMode();
+    if (!keepInterface && !isInDialog)
         ReadInterfaceItems(device, block);
+    if (!isInDialog)
+        ReadTransferItems(device, block.items);
     ReadOptionItems(device, block);
-    // Another program has changed the file while the user is in a dialog of the driver.
-    if (IsBeingServed(index))
+    if (isServed)
         return;
     device.unreadLocalConfig.reset();
     if (const std::optional<QByteArray> local = FindLocalSection(block.items))

@@ -5,6 +5,7 @@
 #include "drivers/modbus/ui/modbus_device_dialog.h"
 #include "drivers/ui/driver_dialog_list.h"
 #include "engine/devices/commands/command_processor.h"
+#include "engine/devices/config/device_config_file.h"
 #include "engine/devices/config/setup_file.h"
 #include "engine/settings/startup/startup_settings.h"
 #include "platform/io/udp_socket.h"
@@ -132,6 +133,33 @@ TEST_F(DeviceDialogs, AModbusFifoSetsTheTimeoutAndASetupFileIsOnlyShown)
     });
     ProcessDeviceCommand(nullptr, block);
     EXPECT_THAT(ModbusDriver::SettingsOf(GetDevice(index)).readList, testing::IsEmpty());
+}
+
+TEST_F(DeviceDialogs, AnInterfaceEditedWhileTheServiceChangesTheConfigurationIsKept)
+{
+    RegisterAllDriverDialogs();
+    UseTestFolderForProgram();
+    const int index = devices.Add(DeviceType::MODBUS);
+    ASSERT_TRUE(SaveCfgFile());
+    const DeviceInterfaceData& device = GetDevice(index);
+    for (const int button : {IdCancel, IdOk}) {
+        user.OnDialog([button](QWidget& dialog) {
+                Click(dialog, DialogModbusDevice::IdInterface);
+                EXPECT_TRUE(LoadDeviceConfiguration());
+                Click(dialog, button);
+            })
+            .OnDialog([](QWidget& dialog) {
+                Click(dialog, InterfaceDialog::IdEthernet);
+                Type(dialog, InterfaceDialog::IdNetAddress, "10.0.0.7");
+                Type(dialog, InterfaceDialog::IdTimeout, "3");
+                Type(dialog, InterfaceDialog::IdPreCommand, "1B");
+                Click(dialog, IdOk);
+            });
+        EXPECT_EQ(EditDeviceSettings(index), button == IdOk);
+        EXPECT_EQ(device.netAddress == "10.0.0.7", button == IdOk);
+    }
+    EXPECT_EQ(device.timeout.load(), 3);
+    EXPECT_EQ(device.sendOptions, "1B");
 }
 
 TEST_F(DeviceDialogs, ADriverCanAskForSeveralCopies)
