@@ -34,15 +34,8 @@ CDkToolBar::CDkToolBar(std::vector<ToolBarButtonInfo> buttons, const QString& se
     setObjectName(valueName);
 }
 
-CDkToolBar::~CDkToolBar()
-{
-    if (m_loaded)
-        SaveState();
-}
-
 void CDkToolBar::LoadToolBar(const QList<CommandId>& commands, bool restore)
 {
-    m_loaded = true;
     m_offeredCount = std::min(m_buttons.size(), static_cast<std::size_t>(commands.size()));
     SetArrangement(commands);
     if (restore)

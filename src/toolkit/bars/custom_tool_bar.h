@@ -11,7 +11,8 @@ struct ToolBarButtonInfo {
     QString label;
 };
 
-/// A toolbar that the user can rearrange. The arrangement is a list of command ids in the user's settings.
+/// A toolbar that the user can rearrange. The arrangement is a list of command ids in the user's settings. It is saved
+/// with each change, and not at the end, when another program may have changed it since.
 class CDkToolBar : public XToolBar {
 public:
     static constexpr CommandId CustomizeCommand = 33288;
@@ -20,7 +21,6 @@ public:
     /// Without buttons the bar cannot be customised; with an empty `settingsGroup` nothing is saved or restored.
     CDkToolBar(std::vector<ToolBarButtonInfo> buttons, const QString& settingsGroup, const QString& valueName,
                QWidget* parent = nullptr);
-    ~CDkToolBar() override;
 
     /// Shows these commands and offers as many rows of the button table as there are of them.
     void LoadToolBar(const QList<CommandId>& commands, bool restore);
@@ -53,5 +53,4 @@ private:
     QString m_settingsGroup;
     QString m_valueName;
     QList<CommandId> m_arrangement;
-    bool m_loaded = false;
 };

@@ -96,6 +96,8 @@ TEST(CustomToolBar, StartsWithTheDefaultAndKeepsTheUsersArrangement)
     window.addToolBar(bar);
     bar->WriteDefaultState();
     bar->LoadToolBar({33288, 10, 11}, true);
+    auto ofAnotherProgram = std::make_unique<CDkToolBar>(buttons, group, "CustomToolBar");
+    ofAnotherProgram->LoadToolBar({33288, 10, 11}, true);
 
     DialogDriver user;
     user.OnDialog([](QWidget& dialog) {
@@ -115,6 +117,8 @@ TEST(CustomToolBar, StartsWithTheDefaultAndKeepsTheUsersArrangement)
     QCoreApplication::sendPostedEvents(bar, QEvent::MetaCall);
     EXPECT_EQ(window.toolBarArea(bar), Qt::LeftToolBarArea);
 
+    // A service may have run since before the change.
+    ofAnotherProgram.reset();
     CDkToolBar next(buttons, group, "CustomToolBar");
     next.LoadToolBar({33288, 10, 11}, true);
     EXPECT_THAT(next.Arrangement(), ElementsAre(33288, 11, CDkToolBar::Separator));
