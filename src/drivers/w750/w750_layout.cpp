@@ -22,7 +22,13 @@ const QStringList& PowerNames(int moduleNumber)
 /// Goes through the modules in slot order.
 class LayoutPass {
 public:
-    explicit LayoutPass(W750DeviceInfo& settings) : m_settings(settings) {}
+    explicit LayoutPass(W750DeviceInfo& settings)
+        : m_settings(settings), m_scalingsBefore(std::exchange(settings.userScalings, {})),
+          m_scalingsAreNamed(!m_scalingsBefore.empty() && !m_scalingsBefore.front().name.isEmpty()),
+          m_modulesAreNamed(std::ranges::any_of(
+              settings.modules, [](const W750ModuleInfo& module) { return !module.channelNames.isEmpty(); }))
+    {
+    }
 
     void Run()
     {
@@ -34,7 +40,8 @@ public:
         m_settings.inputWords += (m_digitalInputs + BitsPerWord - 1) / BitsPerWord;
         for (const auto* group : {&m_analogModules, &m_digitalInputModules, &m_analogOutputModules, &m_outputModules})
             m_settings.moduleOrder.insert(m_settings.moduleOrder.end(), group->begin(), group->end());
-        NameScalings();
+        for (int marker = 1; marker <= m_settings.markerCount; ++marker)
+            AddScaling(Format("M%d", marker), Format("M%d", marker));
     }
 
 private:
@@ -58,14 +65,14 @@ private:
         module.channelCount = type.channelCount;
         module.rangeLow = type.rangeLow;
         module.rangeHigh = type.rangeHigh;
-        module.channelNames.clear();
+        const QStringList namesBefore = std::exchange(module.channelNames, {});
         module.firstChannel = m_settings.inputChannelCount;
         module.outputOffset = m_settings.outputWords;
         module.inputOffset = m_settings.inputWords;
         AddChannels(index, module);
         m_settings.inputChannelCount += module.InputCount();
-        if (IsAnalogChannelKind(module.kind))
-            m_scalingNames += module.channelNames;
+        for (int i = 0; IsAnalogChannelKind(module.kind) && i < module.channelNames.size(); ++i)
+            AddScaling(module.channelNames[i], m_modulesAreNamed ? namesBefore.value(i) : module.channelNames[i]);
     }
 
     void AddChannels(int index, W750ModuleInfo& module)
@@ -164,20 +171,25 @@ private:
             module.channelNames += prefix + QString::number(++last);
     }
 
-    void NameScalings()
+    /// A scaling moves with its module when others are inserted or deleted before it. Those of a file have no names
+    /// yet.
+    void AddScaling(const QString& name, const QString& nameBefore)
     {
-        for (int marker = 1; marker <= m_settings.markerCount; ++marker)
-            m_scalingNames += Format("M%d", marker);
-        m_settings.userScalings.resize(m_scalingNames.size());
-        for (qsizetype i = 0; i < m_scalingNames.size(); ++i)
-            m_settings.userScalings[i].name = m_scalingNames[i];
+        const auto found = m_scalingsAreNamed
+                               ? std::ranges::find(m_scalingsBefore, nameBefore, &DeviceScalingInfo::name)
+                               : m_scalingsBefore.begin() +
+                                     std::min(std::ssize(m_settings.userScalings), std::ssize(m_scalingsBefore));
+        m_settings.userScalings.push_back(found == m_scalingsBefore.end() ? DeviceScalingInfo() : *found);
+        m_settings.userScalings.back().name = name;
     }
 
     W750DeviceInfo& m_settings;
+    const std::vector<DeviceScalingInfo> m_scalingsBefore;
+    const bool m_scalingsAreNamed;
+    const bool m_modulesAreNamed;         ///< A list that was just read is not, and its scalings stay with the names.
     std::map<QString, int> m_lastNumbers; ///< By the prefix of the names.
     int m_vibrationSensors = 0;
     int m_digitalInputs = 0;
-    QStringList m_scalingNames;
     std::vector<unsigned> m_analogModules;
     std::vector<unsigned> m_digitalInputModules;
     std::vector<unsigned> m_analogOutputModules;

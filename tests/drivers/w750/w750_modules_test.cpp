@@ -64,6 +64,31 @@ TEST(W750Modules, TheLayoutFollowsTheProcessImage)
     EXPECT_EQ(W750ChannelNames(counter).size(), 103);
 }
 
+TEST(W750Layout, ScalingsMoveWithTheirModules)
+{
+    W750DeviceInfo settings;
+    settings.modules = {{.identifier = 467}, {.identifier = 454}};
+    settings.markerCount = 2;
+    BuildModuleLayout(settings);
+    for (std::size_t i = 0; i < settings.userScalings.size(); ++i)
+        settings.userScalings[i].unit = settings.userScalings[i].name;
+    const auto units = [&settings] {
+        BuildModuleLayout(settings);
+        QStringList texts;
+        for (const DeviceScalingInfo& scaling : settings.userScalings)
+            texts += scaling.name + '=' + scaling.unit;
+        return texts.join(' ');
+    };
+    settings.modules.insert(settings.modules.begin() + 1, W750ModuleInfo{.identifier = 467});
+    EXPECT_EQ(units(), "AI1=AI1 AI2=AI2 AI3= AI4= AI5=AI3 AI6=AI4 M1=M1 M2=M2");
+    settings.modules.erase(settings.modules.begin());
+    EXPECT_EQ(units(), "AI1= AI2= AI3=AI3 AI4=AI4 M1=M1 M2=M2");
+    settings.modules = {{.identifier = 467}, {.identifier = 454}, {.identifier = 467}}; // as after a detection
+    EXPECT_EQ(units(), "AI1= AI2= AI3=AI3 AI4=AI4 AI5= AI6= M1=M1 M2=M2");
+    settings.markersOnly = true;
+    EXPECT_EQ(units(), "M1=M1 M2=M2");
+}
+
 class W750Settings : public testing::Test {
 protected:
     W750DeviceInfo& Read(const QByteArray& lines)

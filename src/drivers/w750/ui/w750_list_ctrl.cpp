@@ -174,8 +174,7 @@ void W750ListCtrl::OnCellChoiceSelected(int row, int column, int index)
         module.variant = index;
     } else if (const int identifier = m_types.IdentifierAt(index); identifier != module.identifier) {
         // The settings of another type of module would mean something else.
-        module = {};
-        module.identifier = identifier;
+        module = {.identifier = identifier, .channelNames = module.channelNames};
     }
     Refresh();
 }
