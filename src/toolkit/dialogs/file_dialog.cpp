@@ -2,6 +2,7 @@
 
 #include "common/files/folders.h"
 #include "common/files/path_substitutions.h"
+#include "common/format.h"
 #include "common/system/program_folders.h"
 #include "common/texts.h"
 #include "engine/audit/audit_trail.h"
@@ -125,6 +126,18 @@ bool KeepsExtension(const FilePrompt& prompt, const QString& path)
     return extensions.isEmpty() || extensions.contains(QFileInfo(path).suffix(), Qt::CaseInsensitive);
 }
 
+QString WithExtension(const FilePrompt& prompt, const QString& path)
+{
+    const QString extension = Extensions(prompt).value(0);
+    return extension.isEmpty() || QFileInfo(path).fileName().contains('.') ? path : path + '.' + extension;
+}
+
+bool MayReplace(const QString& path)
+{
+    return !QFileInfo::exists(path) || AskQuestion(Format("%s already exists.\nDo you want to replace it?",
+                                                          QFileInfo(path).fileName())) == REQ_CONFIRMED;
+}
+
 } // namespace
 
 SecureFileDialogMode GetSecureFileDialogMode()
@@ -159,7 +172,10 @@ QStringList RunFileDialog(const FilePrompt& prompt, QWidget* parent)
         dialog.setNameFilters(NameFilters(prompt));
     if (!prompt.okLabel.isEmpty())
         dialog.setLabelText(QFileDialog::Accept, prompt.okLabel);
-    dialog.setDefaultSuffix(Extensions(prompt).value(0));
+    // Many desktops' own dialogs ask about replacing a file before Qt adds the extension, and so about the wrong one.
+    const bool saves = prompt.kind == FilePrompt::Kind::Save;
+    if (!saves)
+        dialog.setDefaultSuffix(Extensions(prompt).value(0));
     dialog.setDirectory(ToNativePath(MakeAbsolutePath(StartFolder(prompt))));
     dialog.selectFile(QString(prompt.initialName).replace('\\', '/'));
     AdoptQtDialog(dialog);
@@ -169,11 +185,16 @@ QStringList RunFileDialog(const FilePrompt& prompt, QWidget* parent)
         return {};
 
     const QStringList paths = dialog.selectedFiles();
-    const bool checksExtension =
-        ownDialog && mode != SecureFileDialogMode::Off && prompt.kind == FilePrompt::Kind::Save;
-    if (checksExtension && !KeepsExtension(prompt, paths.value(0))) {
+    if (!saves || paths.isEmpty())
+        return paths;
+    const QString path = WithExtension(prompt, paths.first());
+    if (ownDialog && mode != SecureFileDialogMode::Off && !KeepsExtension(prompt, path)) {
         ShowMessage(text::SystemMessage, text::ExtensionChangeNotAllowed);
         return {};
     }
-    return paths;
+    if (path == paths.first() || MayReplace(path))
+        return {path};
+    FilePrompt again = prompt;
+    again.initialName = path;
+    return RunFileDialog(again, parent);
 }

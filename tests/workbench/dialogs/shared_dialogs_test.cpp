@@ -20,6 +20,7 @@
 #include "workbench/project/group_dialogs.h"
 
 #include <QFileDialog>
+#include <QLineEdit>
 
 #include <gtest/gtest.h>
 
@@ -178,6 +179,22 @@ TEST(SharedDialogs, TheSecureFileDialogChangesNoFilesAndNoExtension)
     user.OnDialog(accept).OnMessage("Changes to file extension not allowed!").OnDialog(accept);
     EXPECT_EQ(SelectFile(TestFolder(), "Projects", "pro", FileUse::Save, "project.txt"), "");
     EXPECT_EQ(SelectFile(TestFolder(), "Projects", "pro", FileUse::Save, "x"), TestPath("x.pro"));
+}
+
+TEST(SharedDialogs, AnExtensionThatIsAddedReplacesNoFileUnasked)
+{
+    WriteTestFile(TestPath("oven.pro"), "");
+    const auto accept = [](QWidget& window) { dynamic_cast<QDialog&>(window).accept(); };
+    DialogDriver user;
+    user.OnDialog(accept).OnMessage("oven.pro already exists", IdCancel).OnDialog([accept](QWidget& window) {
+        auto& dialog = dynamic_cast<QFileDialog&>(window);
+        EXPECT_EQ(dialog.selectedFiles(), QStringList(TestPath("oven.pro")));
+        dialog.findChild<QLineEdit*>("fileNameEdit")->setText("kiln");
+        accept(dialog);
+    });
+    EXPECT_EQ(SelectFile(TestFolder(), "Projects", "pro", FileUse::Save, "oven"), TestPath("kiln.pro"));
+    user.OnDialog(accept).OnMessage("oven.pro already exists");
+    EXPECT_EQ(SelectFile(TestFolder(), "Projects", "pro", FileUse::Save, "oven"), TestPath("oven.pro"));
 }
 
 TEST(SharedDialogs, GroupManagementMakesARootAndCancelRestoresTheLabels)
