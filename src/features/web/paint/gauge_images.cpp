@@ -140,12 +140,15 @@ std::optional<Color> AlarmLampColor(const AlarmLampFields& lamp, CProject& proje
     return alarms.goneUnacknowledged ? lamp.gone.value_or(ofFirst) : normal;
 }
 
-/// Equal ends stand for the channel's display range.
-std::pair<float, float> ScaleRange(const Channel& channel, double minimum, double maximum)
+/// Equal ends stand for the channel's display range, which is in decades if the channel is shown logarithmically.
+template <class Flag>
+std::pair<float, float> ScaleRange(const Channel& channel, double minimum, double maximum, Flags<Flag>& flags)
 {
-    if (minimum == maximum || !std::isfinite(static_cast<float>(maximum) - static_cast<float>(minimum)))
-        return {channel.settings.displayLow, channel.settings.displayHigh};
-    return {minimum, maximum};
+    if (minimum != maximum && std::isfinite(static_cast<float>(maximum) - static_cast<float>(minimum)))
+        return {minimum, maximum};
+    if (channel.settings.display.Has(DisplayFlag::Logarithmic))
+        flags.Set(Flag::Logarithmic);
+    return {channel.settings.displayLow, channel.settings.displayHigh};
 }
 
 } // namespace
@@ -188,15 +191,15 @@ PicturePainting PaintBar(const PageImage& image, CProject* project, const WebUse
 
     const ScanChannelInfo value = channel->run.current;
     BarGauge gauge;
-    std::tie(gauge.scaleMin, gauge.scaleMax) =
-        fields.size() > Maximum ? ScaleRange(*channel, LeadingDouble(fields[Minimum]), LeadingDouble(fields[Maximum]))
-                                : ScaleRange(*channel, 0, 0);
+    gauge.flags = Flags<BarGaugeFlag>::FromRaw(static_cast<int>(ReadHexField(fields.value(Style)).value_or(0)));
+    const bool hasRange = fields.size() > Maximum;
+    std::tie(gauge.scaleMin, gauge.scaleMax) = ScaleRange(*channel, hasRange ? LeadingDouble(fields[Minimum]) : 0,
+                                                          hasRange ? LeadingDouble(fields[Maximum]) : 0, gauge.flags);
     gauge.value = value.value;
     gauge.status = static_cast<int>(value.Status());
     gauge.barColor =
         GetChannelAlarmColor(*channel, {ReadHexField(fields.value(BarColor)).value_or(channel->settings.color)}).color;
     gauge.backgroundColor = ReadHexField(fields.value(BackgroundColor)).value_or(White);
-    gauge.flags = Flags<BarGaugeFlag>::FromRaw(static_cast<int>(ReadHexField(fields.value(Style)).value_or(0)));
     gauge.name = channel->settings.tag;
     gauge.valueText = FormatValueOrStatusString(value.value, value.status, GaugeValueWidth, channel->settings.decimals,
                                                 ValueFormat::LeftAligned);
@@ -223,11 +226,11 @@ PicturePainting PaintMeter(const PageImage& image, CProject* project, const WebU
 
     const ScanChannelInfo value = channel->run.current;
     AnalogMeter meter;
-    std::tie(meter.minimum, meter.maximum) = ScaleRange(*channel, minimum, maximum);
+    meter.flags = Flags<AnalogMeterFlag>::FromRaw(style);
+    std::tie(meter.minimum, meter.maximum) = ScaleRange(*channel, minimum, maximum, meter.flags);
     meter.value = value.value;
     meter.status = static_cast<int>(value.Status());
     meter.decimals = channel->settings.decimals;
-    meter.flags = Flags<AnalogMeterFlag>::FromRaw(style);
     SetMeterAlarmBands(meter, *project, *channel);
     return PaintCanvas(image, options, [meter](QPainter& painter, const Rect& rect) mutable {
         meter.rect = rect;

@@ -113,6 +113,13 @@ TEST_F(PageImages, GaugesFollowTheirFields)
     for (const char* odd :
          {"BAR;;1;1e300;-1e300;;;FF", "ANALOG;;1;nan;inf;2", "ANALOG;;1;0;1e-40", "BAR;;1;0;1e30;;;20"})
         EXPECT_FALSE(Picture(odd).isNull()) << odd;
+
+    ChannelSettings& decades = project->channels[2].settings;
+    decades.display.Set(DisplayFlag::Logarithmic);
+    decades.displayLow = -2;
+    decades.displayHigh = 2;
+    EXPECT_EQ(Picture("BAR;;3"), Picture("BAR;;3;-2;2;;;20"));
+    EXPECT_EQ(Picture("ANALOG;;3"), Picture("ANALOG;;3;-2;2;2"));
 }
 
 TEST_F(PageImages, TrendsShowTheChosenChannelsThatTheUserMaySee)
