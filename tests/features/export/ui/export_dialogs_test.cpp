@@ -145,6 +145,19 @@ TEST_F(ExportDialogs, AListingIsNotPrintedWhenItsReadingIsCancelled)
     EXPECT_FALSE(QFile::exists(printers.documents.at(0).file));
 }
 
+TEST_F(ExportDialogs, AWindowLayoutThatOnlyTheServerHasStaysChosen)
+{
+    struct Layouts : WindowLayouts {
+        QStringList TrendLayoutReferences(const CProject&) override { return {"Main\t0"}; }
+    } layouts;
+    const Connection<WindowLayouts> connection(layouts);
+    const GraphicPrintOptions stored{.useWindowLayout = true, .windowLayout = "Shift\t1"};
+    DialogGraphicPrintOptions dialog(*project, *project, stored);
+    user.OnDialog([](QWidget& window) { Click(window, IdOk); });
+    EXPECT_EQ(dialog.DoModal(), IdOk);
+    EXPECT_EQ(dialog.options, stored);
+}
+
 TEST_F(ExportDialogs, AutomationSettingsAreTakenOnOkAndMarkedByWhatChanged)
 {
     struct Layouts : WindowLayouts {

@@ -70,17 +70,16 @@ void DialogGraphicPrintOptions::AddPages()
 
 void DialogGraphicPrintOptions::AddWindowLayouts(const CProject& document)
 {
-    const QStringList references = Connected<WindowLayouts>().TrendLayoutReferences(document);
+    QString& stored = options.windowLayout;
+    // A name alone is one of the project's.
+    const QString chosen = stored.isEmpty() || stored.contains(u'\t') ? stored : stored + "\t0";
+    // A server may have common layouts that this computer lacks.
+    const QStringList references = WithChosen(Connected<WindowLayouts>().TrendLayoutReferences(document), {chosen});
     QStringList names;
     for (const QString& reference : references)
         names.append(reference.section(u'\t', 0, 0));
-    QString& stored = options.windowLayout;
-    const Bound<int> position{
-        // A name alone is one of the project's.
-        [references, &stored] {
-            return std::max<int>(references.indexOf(stored.contains(u'\t') ? stored : stored + "\t0"), 0);
-        },
-        [references, &stored](int index) { stored = references.value(index); }};
+    const Bound<int> position{[references, chosen] { return std::max<int>(references.indexOf(chosen), 0); },
+                              [references, &stored](int index) { stored = references.value(index); }};
 
     Form row = Body().Group("Window layout:").Row();
     const auto use = row.Check(IdUseWindowLayout, {}, options.useWindowLayout);
