@@ -29,7 +29,7 @@ bool WITSSession::CopyLatestTo(ScanRecord record) const
 {
     const std::scoped_lock lock(m_recordMutex);
     std::copy_n(m_latest.begin(), std::min(m_latest.size(), record.size()), record.begin());
-    return GetPerformanceSeconds() - m_arrival <= m_dataTimeout;
+    return !IsLatestTooOld();
 }
 
 void WITSSession::Restart()
@@ -37,6 +37,16 @@ void WITSSession::Restart()
     const std::scoped_lock lock(m_recordMutex);
     SetScanTime(m_latest, GetLocalTimeSeconds());
     m_arrival = GetPerformanceSeconds();
+    ForgetValues();
+}
+
+bool WITSSession::IsLatestTooOld() const
+{
+    return GetPerformanceSeconds() - m_arrival > m_dataTimeout;
+}
+
+void WITSSession::ForgetValues()
+{
     for (int channel = 0; !GetScanValueBytes(m_latest, channel).empty(); ++channel)
         SetScanValue(m_latest, channel, ValueStatus::NoData, 0);
 }
@@ -80,6 +90,9 @@ void WITSSession::Run(const std::stop_token& stop)
         WITSReceiveText& received = m_server ? m_server->received : m_received;
         while (const std::optional<QByteArray> text = received.TakeRecord()) {
             const std::scoped_lock lock(m_recordMutex);
+            // After an interruption the other channels would still have the values from before it.
+            if (IsLatestTooOld())
+                ForgetValues();
             if (!WITSTakeRecord(*text, m_readItems, m_latest))
                 continue;
             SetScanTime(m_latest, GetLocalTimeSeconds());

@@ -27,6 +27,8 @@ public:
 private:
     void Run(const std::stop_token& stop);
     void CollectFromPort();
+    bool IsLatestTooOld() const;
+    void ForgetValues();
 
     const int m_index;
     const int m_dataTimeout;

@@ -111,7 +111,7 @@ TEST_F(WITSDevices, ExchangeRecordsAsAServer)
     engine.clock.Advance(31);
     EXPECT_EQ(Poll(), "no scan");
     Write(system, "&&\r\n0108200\r\n!!\r\n");
-    EXPECT_TRUE(Delivers("01BIT:200 01HOLE:55"));
+    EXPECT_TRUE(Delivers("01BIT:200 01HOLE:(4)")) << "a value from before the interruption";
 }
 
 TEST_F(WITSDevices, KeepTheNewestValuesForASystemThatComesLate)
