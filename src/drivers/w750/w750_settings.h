@@ -73,29 +73,10 @@ private:
     std::vector<W750Scaling> m_scalings;
 };
 
-/// What the user has set, and what follows from the modules.
-struct W750UserSettings {
-    static constexpr int DefaultOutputMarkers = 128;
-    static constexpr int MaxMarkers = 500;
-    static constexpr int MathChannelCount = 100;
-
-    int controllerCode = 0; ///< The number behind "750-"; 0 while it is not known.
-    std::vector<W750ModuleInfo> modules;
-    int markerCount = 0;      ///< Markers of the controller that are recorded.
-    bool markersOnly = false; ///< The modules are not read.
-    std::vector<W750OutputMarkerKind> outputMarkerKinds =
-        std::vector<W750OutputMarkerKind>(DefaultOutputMarkers); ///< M1, M2 and so on.
-    std::vector<DeviceScalingInfo> userScalings;                 ///< One for each analog channel and marker.
-
-    // The QORN program
-    bool isQorn = false; ///< Found out at the start of a measurement.
-    float qornVersion = 0;
-    QString qornPassword;           ///< Goes ahead of every command.
-    bool useSetupFunctions = false; ///< From version 2.0 on: its own channel settings hold.
-    bool mathChannels = false;      ///< Its 100 computed channels are recorded.
-    QString commandFile;            ///< Of the user's PLC program.
-    QString macAddress;
-    std::vector<int> qornModuleIds;
+/// What nothing in a running measurement builds on, so that the user can change it meanwhile.
+struct W750QornOptions {
+    QString qornPassword; ///< Goes ahead of every command.
+    QString commandFile;  ///< Of the user's PLC program.
 
     // Its recording on the SD card
     bool autoBackup = false; ///< Starts with the measurement.
@@ -115,6 +96,29 @@ struct W750UserSettings {
     QString loginUser = "admin";
     QString loginPassword = "pmrx";
     int ftpPort = 21;
+};
+
+/// What the user has set, and what follows from the modules.
+struct W750UserSettings : W750QornOptions {
+    static constexpr int DefaultOutputMarkers = 128;
+    static constexpr int MaxMarkers = 500;
+    static constexpr int MathChannelCount = 100;
+
+    int controllerCode = 0; ///< The number behind "750-"; 0 while it is not known.
+    std::vector<W750ModuleInfo> modules;
+    int markerCount = 0;      ///< Markers of the controller that are recorded.
+    bool markersOnly = false; ///< The modules are not read.
+    std::vector<W750OutputMarkerKind> outputMarkerKinds =
+        std::vector<W750OutputMarkerKind>(DefaultOutputMarkers); ///< M1, M2 and so on.
+    std::vector<DeviceScalingInfo> userScalings;                 ///< One for each analog channel and marker.
+
+    // The QORN program
+    bool isQorn = false; ///< Found out at the start of a measurement.
+    float qornVersion = 0;
+    bool useSetupFunctions = false; ///< From version 2.0 on: its own channel settings hold.
+    bool mathChannels = false;      ///< Its 100 computed channels are recorded.
+    QString macAddress;
+    std::vector<int> qornModuleIds;
 
     // From `BuildModuleLayout`
     int inputWords = 0;                ///< Of the input process image.
@@ -149,6 +153,9 @@ struct W750DeviceInfo : ScaledDeviceSettings, W750UserSettings, W750ControllerSt
 
     /// For a measurement: a copy that knows the controller too.
     std::unique_ptr<W750DeviceInfo> CloneWithState() const;
+
+    /// From the dialog, or from a file that another program has changed.
+    void TakeWhileMeasured(const W750DeviceInfo& other) { static_cast<W750QornOptions&>(*this) = other; }
 
     void Read(LocalLinesReader& reader);
     void Write(LocalLinesWriter& writer) const;

@@ -133,6 +133,20 @@ TEST_F(W750Settings, AreStoredLineByLine)
     EXPECT_EQ(read.qornPassword + read.ftpUploadPassword + read.loginPassword, "abcxyzpmrx");
 }
 
+TEST_F(W750Settings, OfARunningMeasurementTakeOverTheLoginsThatAnotherProgramChanged)
+{
+    W750DeviceInfo& settings = W750Driver::SettingsOf(GetDevice(index));
+    settings.modules = {{.identifier = 467}};
+    W750DeviceInfo changed;
+    changed.loginPassword = "new";
+    changed.qornPassword = "secret";
+    GetDevice(index).inUse = true;
+    Read(FormatLocalLines(changed));
+    GetDevice(index).inUse = false;
+    EXPECT_EQ(settings.loginPassword + settings.qornPassword, "newsecret");
+    EXPECT_EQ(settings.modules.size(), 1U);
+}
+
 TEST_F(W750Settings, OfAnOlderVersionKeepTheDefaultsOfWhatTheyLack)
 {
     const W750DeviceInfo& settings = Read("2,352,0,0,3,0,1\n400,0,0,0\n0x,\n1,0,0\n2,0,0\n7,0,0\n");

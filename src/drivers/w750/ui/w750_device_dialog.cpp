@@ -251,14 +251,18 @@ void DialogW750Device::StoreSettings()
         m_settings.markerCount = 0;
     BuildModuleLayout(m_settings);
     W750DeviceInfo& stored = W750Driver::SettingsOf(device);
-    m_changes = DescribeW750Changes(stored, m_settings);
-    // A running measurement has a copy of its own.
-    stored = m_settings;
+    const W750DeviceInfo before = stored;
+    // The rest was not open to the user then, and a script may have changed its scalings meanwhile.
+    if (readOnly)
+        stored.TakeWhileMeasured(m_settings);
+    else
+        stored = m_settings;
+    m_changes = DescribeW750Changes(before, stored);
+    if (readOnly)
+        return;
     if (!m_serial.isEmpty())
         device.serial = m_serial;
     BuildModuleLayout(stored);
-    if (readOnly)
-        return;
     // The interface may lead to another controller now.
     stored.variant = W750Map::Unknown;
     CountDeviceChannels(index);
