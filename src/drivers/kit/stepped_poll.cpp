@@ -8,13 +8,14 @@
 #include "engine/devices/connection/device_io.h"
 #include "engine/devices/connection/network_links.h"
 #include "engine/devices/ports/xnet.h"
+#include "engine/devices/table/device_table.h"
 
 #include <QScopeGuard>
 
 namespace {
 
-/// How long polls wait for a job. After that they end at once, or the project's other devices would lose scans.
-constexpr double JobGraceSeconds = 0.25;
+constexpr double LeastJobGrace = 0.25;
+constexpr double LongestJobGrace = 10;
 
 constexpr QByteArrayView AwaitReplyMarker = "\033Z";
 constexpr QByteArrayView PauseMarker = "\033Y";
@@ -25,6 +26,18 @@ void Trace(const DriverCall& call, const char* step)
 {
     if (TraceLevel() != TraceLevelOff)
         WriteTrace(step, call.device.name);
+}
+
+/// How long polls wait for a job. After that they end at once, or the project's other devices would lose scans. So a
+/// slow measurement waits longer: its next scan may need the same job again.
+double JobGraceSeconds(const DriverCall& call)
+{
+    double interval = call.device.sampleInterval;
+    for (const DeviceInterfaceData& device : ConfiguredDevices()) {
+        if (device.inUse)
+            interval = std::min<double>(interval, device.sampleInterval);
+    }
+    return std::clamp(interval / 4, LeastJobGrace, LongestJobGrace);
 }
 
 void ClearRecord(const DriverCall& call, int number)
@@ -206,7 +219,7 @@ DeviceStatus SteppedPoll::AwaitJob(const DriverCall& call)
     if (IsDeviceJobRunning(call.index)) {
         m_jobSeenSince = m_jobSeenSince.value_or(GetPerformanceSeconds());
         // A device that is opened on demand would be closed under the job when the poll ends.
-        if (GetPerformanceSeconds() - *m_jobSeenSince < JobGraceSeconds || call.device.autoRun.openOnDemand != 0)
+        if (GetPerformanceSeconds() - *m_jobSeenSince < JobGraceSeconds(call) || call.device.autoRun.openOnDemand != 0)
             return Enter(call, Phase::AwaitJob);
         call.own.scanCount = 0;
         Enter(call, Phase::Finished);

@@ -137,6 +137,24 @@ TEST_F(SteppedPolls, AnInstrumentThatEndsIdleConnectionsLosesNoScan)
     EXPECT_EQ(poll.failures, 0);
 }
 
+TEST_F(SteppedPolls, OneThatIsThenCheckedLosesNoScanOfASlowMeasurementEither)
+{
+    device.sampleInterval = 60;
+    device.timeout = 5;
+    Prepare({.recoveryPause = 0});
+    for (int scan = 1; scan <= 3; ++scan) {
+        if (scan > 1) {
+            Answer("setup\r\n", "");
+            EXPECT_EQ(Steps(2), DEV_STATUS_BUSY) << scan;
+            peer.Write("E0\r\n");
+        }
+        Answer("a\n", "7\n");
+        ASSERT_EQ(Outcome(), DEV_STATUS_DONE) << scan;
+        peer.Disconnect();
+        clock.Advance(60);
+    }
+}
+
 TEST_F(SteppedPolls, TheOthersOfALostLinkHaveItAgainThoughItsOwnerIsNotPolledForLong)
 {
     Prepare();
@@ -437,6 +455,7 @@ TEST_F(SteppedPolls, LoginAndRecoveryRunBesideThePollsWhichEndMeanwhile)
         return ++logins == 1 || ReadRecorderReply(call.index).IsAccepted() ? DEV_STATUS_CONTINUE : DEV_STATUS_REFUSED;
     };
     LinePoll& poll = Prepare({.recoveryPause = 5});
+    device.sampleInterval = 1;
     Answer("a\n", "");
     peer.Disconnect();
     EXPECT_EQ(Outcome(), DEV_STATUS_ERROR);
