@@ -119,6 +119,21 @@ public:
         return unit.contains(UnitKey);
     }
 
+    /// Nothing when it falls silent, or when it was stopped.
+    std::optional<std::vector<DeviceChannelInfo>> ReadTable(const DriverCall& call, const std::stop_token& stop = {})
+    {
+        std::vector<DeviceChannelInfo> table(std::max(call.device.channels, 0));
+        for (int position = 0; position < std::ssize(table); ++position) {
+            DeviceChannelInfo& channel = table[position];
+            channel.name = call.device.channelNames.value(position);
+            if (stop.stop_requested() || !Read(position, channel))
+                return std::nullopt;
+            channel.unit.truncate(MaxChannelTextLength);
+        }
+        return table;
+    }
+
+private:
     bool Read(int position, DeviceChannelInfo& channel)
     {
         m_channel = m_settings.CommandName(position);
@@ -135,7 +150,6 @@ public:
         return true;
     }
 
-private:
     std::optional<QByteArray> Ask(const char* query) { return AskGL(m_index, FormatBytes(query, m_channel)); }
 
     /// Empty for a position that has none; nothing when the logger has fallen silent.
@@ -303,13 +317,10 @@ bool ReadDescription(const DriverCall& call, const GLDeviceInfo& settings)
     if (!serial)
         return false;
     call.ChangeSettings().serial = *serial;
-    for (int position = 0; position < std::ssize(call.device.channelInfo); ++position) {
-        DeviceChannelInfo& channel = call.own.channelInfo[position];
-        if (!reader.Read(position, channel))
-            return false;
-        channel.unit.truncate(MaxChannelTextLength);
-    }
-    return true;
+    std::optional<std::vector<DeviceChannelInfo>> table = reader.ReadTable(call);
+    if (table)
+        call.own.channelInfo = std::move(*table);
+    return table.has_value();
 }
 
 int CountBehind(const std::optional<QByteArray>& reply, const char* key)
@@ -339,10 +350,18 @@ DeviceStatus ReadGLDeviceInfo(const DriverCall& call, const GLDeviceInfo& settin
     if (!opened)
         return opened.FailureStatus();
     call.own.lastStatus = DEV_STATUS_CONTINUE;
-    call.own.channelInfo.assign(std::max(call.device.channels, 0), {});
-    for (int position = 0; position < std::ssize(call.device.channelInfo); ++position)
-        call.own.channelInfo[position].name = call.device.channelNames.value(position);
     return ReadDescription(call, settings) ? DEV_STATUS_CONTINUE : DEV_STATUS_ERROR;
+}
+
+bool CheckGLChannels(const DriverCall& call, const GLDeviceInfo& settings, const std::stop_token& stop)
+{
+    ChannelReader reader(call, settings);
+    if (!reader.Begin())
+        return false;
+    const std::optional<std::vector<DeviceChannelInfo>> table = reader.ReadTable(call, stop);
+    if (table)
+        KeepsWholeChannelTable(call, *table);
+    return table.has_value();
 }
 
 std::optional<GLDeviceInfo> ReadGLChannelCounts(int index)

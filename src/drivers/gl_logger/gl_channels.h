@@ -6,12 +6,17 @@
 #include "drivers/gl_logger/gl_settings.h"
 #include "drivers/kit/driver_call.h"
 
+#include <stop_token>
+
 /// Sends the query, without its line end. Nothing when no reply came.
 std::optional<QByteArray> AskGL(int index, const QByteArray& query);
 void SendToGL(int index, const QByteArray& command);
 
 /// The answer to `DEV_CMD_GET_DEVICE_INFO`. Opens the device.
 DeviceStatus ReadGLDeviceInfo(const DriverCall& call, const GLDeviceInfo& settings);
+/// After an outage: finds out whether the logger's channels were set up anew (`KeepsWholeChannelTable`). False when it
+/// does not tell, or when it was stopped.
+bool CheckGLChannels(const DriverCall& call, const GLDeviceInfo& settings, const std::stop_token& stop);
 /// How many channels of each kind it has. Opens the device; nothing without an answer.
 std::optional<GLDeviceInfo> ReadGLChannelCounts(int index);
 

@@ -2,6 +2,7 @@
 
 #include "common/numbers/number_scanner.h"
 #include "drivers/gl_logger/gl_channels.h"
+#include "drivers/gl_logger/gl_driver.h"
 
 #include <QtEndian>
 
@@ -60,9 +61,7 @@ DeviceScanValue Decode(const DeviceChannelInfo& channel, QByteArrayView data, bo
 } // namespace
 
 GLPoll::GLPoll(const DriverCall& call)
-    // After a lost connection a logger on the bus has to be looked for, which takes a while.
-    : SteppedPoll(
-          {.recoveryPause = call.device.interfaceType == InterfaceType::USB ? std::optional(0.0) : std::nullopt}),
+    : SteppedPoll({.recoveryPause = 0, .recoveryChecksSetup = true}),
       m_longestReply(HeaderSize + SpareRoom + 4 * std::max(call.device.channels, 0)),
       m_isUsb(call.device.interfaceType == InterfaceType::USB), m_usbRead(m_longestReply)
 {
@@ -95,17 +94,14 @@ SteppedPoll::Reply GLPoll::TakeReply(const DriverCall& call, int, QByteArrayView
     return Reply::TakenLast;
 }
 
-void GLPoll::Reconnected(const DriverCall& call)
+bool GLPoll::Recover(const DriverCall& call, std::stop_token stop)
 {
+    // After a lost connection a logger on the bus has to be looked for, which takes a while.
+    if (m_isUsb && !IsGLUsbDeviceOpen(call.index) && !OpenGLUsbDevice(call.index))
+        return false;
     // It may have been without power.
     LockGLKeyboard(call);
-}
-
-bool GLPoll::Recover(const DriverCall& call, std::stop_token)
-{
-    if (IsGLUsbDeviceOpen(call.index))
-        return true;
-    return OpenGLUsbDevice(call.index) && (LockGLKeyboard(call), true);
+    return CheckGLChannels(call, GLDriver::SettingsOf(call.own), stop);
 }
 
 void GLPoll::Transmit(const DriverCall& call, QByteArrayView bytes, int longestReply)

@@ -19,7 +19,6 @@ public:
 private:
     Request MakeRequest(const DriverCall& call, int number) override;
     Reply TakeReply(const DriverCall& call, int number, QByteArrayView received, ScanRecord record) override;
-    void Reconnected(const DriverCall& call) override;
     bool Recover(const DriverCall& call, std::stop_token stop) override;
 
     // Over USB.

@@ -21,6 +21,8 @@ void MakeNumberedChannelTable(const DriverCall& call, const DeviceChannelInfo& m
 /// table, its readings have no known scale: they are left out until the program has read the table again, and this
 /// returns false.
 bool KeepsChannelTable(const DriverCall& call, const std::vector<DeviceChannelInfo>& listed);
+/// The same for a driver whose list also has the factors and scaling points.
+bool KeepsWholeChannelTable(const DriverCall& call, const std::vector<DeviceChannelInfo>& listed);
 
 struct ScanRoom {
     int records = 1;

@@ -1,4 +1,5 @@
 #include "drivers/gl_logger/gl_driver.h"
+#include "engine/acquisition/engine/zel.h"
 #include "engine/audit/audit_trail.h"
 #include "engine/devices/commands/command_processor.h"
 #include "engine/devices/connection/wired_devices.h"
@@ -175,6 +176,35 @@ TEST_F(GLLoggers, AMissingOrLateTypeSpoilsNoOtherChannel)
     GetDevice(index).timeout = 5;
     ASSERT_EQ(PollDevice(index), DEV_STATUS_DONE);
     EXPECT_EQ(ScanText(GetDevice(index)), "1SKIP:(4) 2V:0.2 3V:0.2");
+}
+
+TEST_F(GLLoggers, HaveNoValuesOnTheOldScaleAfterAnOutageOrASuspension)
+{
+    logger.channels = {{"CH1"}, {"CH2"}};
+    Connect(DeviceType::GL840, 2);
+    ASSERT_EQ(Prepare(), DEV_STATUS_CONTINUE);
+    const auto returns = [this] {
+        return Eventually([this] {
+            engine.clock.Advance(5);
+            return PollDevice(index) == DEV_STATUS_DONE;
+        });
+    };
+    ASSERT_TRUE(returns());
+    const std::pair<const char*, std::function<void()>> absences[] = {
+        {"outage", [this] { peer.Disconnect(); }},
+        {"suspension", [this] { GetDevice(index).lastStatus = DEV_STATUS_NOT_AVAILABLE; }},
+    };
+    for (const auto& [name, vanish] : absences) {
+        SCOPED_TRACE(name);
+        vanish();
+        EXPECT_TRUE(returns());
+        EXPECT_FALSE(TheEngine().channelsUnknown[index]);
+        vanish();
+        logger.channels[1].range = "2V";
+        EXPECT_TRUE(returns());
+        EXPECT_TRUE(TheEngine().channelsUnknown[index].exchange(false));
+        logger.channels[1].range = "1V";
+    }
 }
 
 TEST_F(GLLoggers, AreLockedAndCheckedForTheirOwnRecording)
