@@ -243,7 +243,6 @@ ScannerMultimeter::ScannerMultimeter()
                                 "SYSTem:DATE \\d{4},\\d\\d,\\d\\d",
                                 "ROUT:SCAN:TSO IMM",
                                 "INIT",
-                                "TRACE:POINTS \\d+",
                                 "TRACe:FEED:CONTrol NEXT",
                                 "SENSE:(?:VOLT:[AD]C|CURR:[AD]C|F?RES|TEMP):AVER:(?:TCON REP|WIND [\\d.]+)",
                                 "TRACe:TST:FORM ABS",
@@ -310,6 +309,14 @@ ScannerMultimeter::ScannerMultimeter()
     });
 
     Know("TRACE:FREE\\?", [this](const Words&) { return "100000," + QByteArray::number(buffer.size() * 16); });
+    Know("TRACE:POINTS (\\d+)", [this](const Words& w) {
+        if (w[0].toInt() > LongestBuffer)
+            Refuse();
+        else
+            m_bufferSize = w[0].toInt();
+        return QByteArray();
+    });
+    Know("TRACE:POINTS\\?", [this](const Words&) { return QByteArray::number(m_bufferSize); });
     Know("TRACE:POINTS:ACTUAL\\?", [this](const Words&) { return QByteArray::number(buffer.size()); });
     Know("TRACe:DATA:SEL\\? (\\d+),(\\d+)", [this](const Words& w) { return Stored(w[0].toInt(), w[1].toInt()); });
     Know("TRACE:TST:TYPE\\?", [](const Words&) { return QByteArray("RTCL"); });

@@ -88,6 +88,8 @@ class ScannerMultimeter : public ScpiInstrument {
 public:
     ScannerMultimeter();
 
+    static constexpr int LongestBuffer = 55000; ///< In readings.
+
     QByteArray cards = "7700,NONE"; ///< By slot.
     bool frontInputs = false;
     std::uint32_t inputLines = 0x8001;
@@ -111,6 +113,7 @@ private:
     std::vector<int> m_scanList;
     QStringList m_elements;
     int m_samples = 1;
+    int m_bufferSize = 100;
     bool m_scans = false;
     int m_errors = 0;
 };

@@ -55,6 +55,7 @@ void DialogKE2700Standalone::StartScanning()
     if (!SaveFields())
         return;
     bool isSetUp = true;
+    bool hasRoom = true;
     TalkTo([&](CardSetup& setup) {
         const KE2700SetupInfo& settings = KE2700Driver::SettingsOf(GetDevice(m_index));
         const int channels = settings.Family().CountScannedChannels(settings.cards);
@@ -65,7 +66,13 @@ void DialogKE2700Standalone::StartScanning()
         setup.Send("ROUT:SCAN (@" + settings.Family().MakeScanRuns(settings.cards) + ")");
         setup.Send("SYSTem:TSTamp:TYPE RTCL");
         setup.Send("INIT:CONT OFF");
-        setup.Send(FormatBytes("TRACE:POINTS %d", std::int64_t{m_scans} * channels));
+        const std::int64_t readings = std::int64_t{m_scans} * channels;
+        setup.Send(FormatBytes("TRACE:POINTS %d", readings));
+        // It keeps the size that it had when this one is too large, and would end the scanning there.
+        const std::optional<QByteArray> size = setup.Ask("TRACE:POINTS?");
+        hasRoom = !size || LeadingDouble(*size) >= static_cast<double>(readings);
+        if (!hasRoom)
+            return;
         setup.Send("TRACe:FEED:CONTrol NEXT");
         setup.Send(FormatBytes("SAMP:COUN %d", channels));
         setup.Send(FormatBytes("TRIG:COUN %d", m_scans));
@@ -79,6 +86,8 @@ void DialogKE2700Standalone::StartScanning()
     });
     if (!isSetUp)
         ServiceMessage(text::OperationFailed);
+    else if (!hasRoom)
+        ServiceMessageText("The instrument has no room for so many scans.");
 }
 
 void DialogKE2700Standalone::ClearBuffer() const

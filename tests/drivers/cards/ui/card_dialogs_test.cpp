@@ -149,7 +149,7 @@ TEST_F(CardDialogs, AMultimeterTakesOverModelCardsAndOptions)
             Click(dialog, Dialog::IdManualDelay);
             Type(dialog, Dialog::IdDelay, "0.5");
             Choose(dialog, Dialog::IdFilterFunction, "T");
-            Type(dialog, Dialog::IdWindow, "2.5");
+            Type(dialog, Dialog::IdWindow, "2,5");
             Choose(dialog, Dialog::IdFilterFunction, "DCV");
             EXPECT_EQ(TextOf(dialog, Dialog::IdWindow), "0.1");
             Click(dialog, CardDeviceDialog::IdOfChannelButton(1));
@@ -260,6 +260,10 @@ TEST_F(CardDialogs, AMultimeterScansOnItsOwn)
         Type(dialog, DialogKE2700Standalone::IdInterval, "60");
         Click(dialog, DialogKE2700Standalone::IdStart);
         Click(dialog, DialogKE2700Standalone::IdStatus);
+        Type(dialog, DialogKE2700Standalone::IdScans, "2501");
+        Click(dialog, DialogKE2700Standalone::IdStart);
+        EXPECT_THAT(prompts.shown, testing::Contains("The instrument has no room for so many scans."));
+        EXPECT_EQ(instrument.CountOf("TRIG:SOUR TIMER"), 1);
         Click(dialog, DialogKE2700Standalone::IdClear);
         EXPECT_EQ(instrument.CountOf("TRACE:CLEAR"), 0);
         Click(dialog, DialogKE2700Standalone::IdClear);
@@ -279,7 +283,7 @@ TEST_F(CardDialogs, AMultimeterScansOnItsOwn)
         EXPECT_GE(instrument.CountOf(command), 1) << command;
     EXPECT_THAT(prompts.shown, testing::Contains("No data acquisition running (idle status)"));
     EXPECT_THAT(instrument.buffer, IsEmpty());
-    EXPECT_THAT(instrument.TakeRefused(), IsEmpty());
+    EXPECT_THAT(instrument.TakeRefused(), testing::ElementsAre("TRACE:POINTS 55022"));
 }
 
 TEST_F(CardDialogs, ChannelsCanBeChangedWhileTheyAreMeasured)
