@@ -193,7 +193,7 @@ void CardChannelList::OnCellCheckChanged(int row, int column, bool checked)
 
 bool CardChannelList::OnCellEditEnd(int row, int, QString& typed)
 {
-    m_card.channels[row].delay = static_cast<float>(std::max(LeadingDouble(typed), 0.0));
+    m_card.channels[row].delay = static_cast<float>(std::max(ParseFloatValue(typed), 0.0));
     typed = Format("%g", m_card.channels[row].delay);
     return true;
 }

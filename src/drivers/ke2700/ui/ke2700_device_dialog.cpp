@@ -3,6 +3,7 @@
 #include "common/busy.h"
 #include "common/log/log.h"
 #include "common/log/service_message.h"
+#include "common/numbers/number_text.h"
 #include "drivers/cards/card_setup.h"
 #include "drivers/ke2700/ke2700_driver.h"
 #include "drivers/ke2700/texts.h"
@@ -101,7 +102,7 @@ void DialogKE2700::AddFilter(Form form)
     const Bound<QString> window{[this] { return Format("%g", m_settings.averagingWindows[m_filterFunction]); },
                                 [this](const QString& typed) {
                                     m_settings.averagingWindows[m_filterFunction] =
-                                        static_cast<float>(LeadingDouble(typed));
+                                        static_cast<float>(ParseFloatValue(typed));
                                 }};
     const auto edit = form.Edit(IdWindow, "Window:", window).Width(NumberWidth).Unit("%").SetEnabled(!readOnly);
     function.OnChange([this, function, edit, window] {

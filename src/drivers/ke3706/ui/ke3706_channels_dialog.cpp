@@ -57,7 +57,7 @@ void DialogKE3700UserSettings::OnOK()
     m_list->CommitEdit();
     for (int row = 0; row < std::ssize(m_userRtds); ++row) {
         for (int column = 1; column <= std::ssize(Coefficients); ++column)
-            m_userRtds[row].*Coefficients[column - 1].value = LeadingDouble(m_list->GetCellText(row, column));
+            m_userRtds[row].*Coefficients[column - 1].value = ParseFloatValue(m_list->GetCellText(row, column));
     }
     XDialog::OnOK();
 }

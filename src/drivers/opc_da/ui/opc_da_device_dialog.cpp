@@ -103,7 +103,7 @@ void OPCDeviceDialog::StoreSettings()
 {
     StoreTimeout();
     OPCDeviceSettings& stored = OPCDriver::SettingsOf(device);
-    m_settings.access.restartDelay = std::clamp(LeadingDouble(m_restartDelay), 0.0, OPCServerAccess::MaxRestartDelay);
+    m_settings.access.restartDelay = std::clamp(ParseFloatValue(m_restartDelay), 0.0, OPCServerAccess::MaxRestartDelay);
     if (readOnly) {
         stored.access.restartDelay = m_settings.access.restartDelay;
         return;

@@ -51,7 +51,7 @@ TEST(KE3706Dialogs, DetectTheCardsAndSetUpTheirChannels)
         })
         .OnDialog([](QWidget& dialog) {
             auto& list = Control<CardChannelList>(dialog, CardChannelsDialog::IdList);
-            TypeIntoCell(list, 0, list.PositionOf(Column::Delay), "0.5");
+            TypeIntoCell(list, 0, list.PositionOf(Column::Delay), "0,5");
             Click(dialog, DialogKE3700Setup::IdUserRtds);
             Grab(dialog, "ke3706_channels");
             Click(dialog, IdOk);
@@ -59,7 +59,7 @@ TEST(KE3706Dialogs, DetectTheCardsAndSetUpTheirChannels)
         .OnDialog([](QWidget& dialog) {
             auto& list = Control<XListCtrl>(dialog, DialogKE3700UserSettings::IdList);
             EXPECT_EQ(list.GetCellText(9, 1) + ' ' + list.GetCellText(9, 4), "0.00385055 100");
-            TypeIntoCell(list, 1, 1, "0.0039");
+            TypeIntoCell(list, 1, 1, "0,0039");
             TypeIntoCell(list, 1, 2, "");
             Grab(dialog, "ke3706_rtds");
             Click(dialog, IdOk);
