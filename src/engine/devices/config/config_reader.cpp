@@ -167,7 +167,8 @@ void ReadOptionItems(DeviceInterfaceData& device, const DeviceBlock& block)
     const QByteArray& items = block.items;
     Update(device.comment, block.comment);
     ReadText(items, CfgKey::LockedSetup, device.lockedSetup);
-    ReadText(items, CfgKey::Serial, device.serial);
+    if (!device.inUse) // It has told its own since.
+        ReadText(items, CfgKey::Serial, device.serial);
     if (device.serial.contains(LocalConfigKey))
         device.serial.clear();
     device.trigger = IntOr(items, CfgKey::Trigger, device.trigger) != 0;

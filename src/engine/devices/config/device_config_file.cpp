@@ -41,6 +41,16 @@ constexpr int RetryPauseMilliseconds = 200;
 /// Keeps a save from another thread out of a load or a save. A load saves when the file is missing.
 std::recursive_mutex fileMutex;
 
+/// What this program last read from its file or wrote to it. Under `fileMutex`.
+QByteArray knownContent;
+std::atomic<bool> savesAfterLoading = false;
+
+void NoteContent(const QString& path, const QByteArray& content)
+{
+    if (path == GetProgramPath(ProgramPath::DeviceConfiguration))
+        knownContent = content;
+}
+
 /// A file of the present format only has to be complete: users edit it by hand.
 bool IsIntact(const QByteArray& content)
 {
@@ -50,6 +60,15 @@ bool IsIntact(const QByteArray& content)
 bool IsComplete(const QByteArray& content)
 {
     return content.contains(CfgKey::Devices) && IsIntact(content);
+}
+
+bool HasOtherInstanceSaved()
+{
+    const std::scoped_lock lock(fileMutex);
+    QByteArray present = ReadFileToBuffer(GetProgramPath(ProgramPath::DeviceConfiguration));
+    const bool isComplete = IsComplete(present);
+    StripCrcTrailerFromBuffer(present);
+    return isComplete && present != knownContent;
 }
 
 void ReportCorruptFile(const QString& path)
@@ -89,6 +108,7 @@ bool SaveWithBackup(const QString& path)
     const QByteArray previous = ReadFileToBuffer(path);
     if (!ReplaceFile(path, content))
         return false;
+    NoteContent(path, content);
     if (IsComplete(previous))
         WriteWholeFile(ReplaceFileExtension(path, "bak"), previous, FileAccess::OwnerOnly);
     return true;
@@ -132,7 +152,10 @@ bool LoadCfgFile(const QString& path, CfgLoadFlags flags)
         return false;
     }
     StripCrcTrailerFromBuffer(*content);
-    return Guarded("LoadCfgFile", [&] { return ApplyDeviceConfiguration(*content, flags); });
+    const bool applied = Guarded("LoadCfgFile", [&] { return ApplyDeviceConfiguration(*content, flags); });
+    if (applied)
+        NoteContent(path, *content);
+    return applied;
 }
 
 bool LoadCfgFileRetry(const QString& path, CfgLoadFlags flags)
@@ -180,6 +203,8 @@ bool LoadDeviceConfiguration(DeviceScope scope)
     UpdateAllDevices(scope);
     PrepareNetworkDevices(scope);
     InitDeviceIoLists();
+    if (savesAfterLoading.exchange(false))
+        SaveCfgFile();
     return true;
 }
 
@@ -189,4 +214,11 @@ bool SaveCfgFile(const QString& path)
         return false;
     HaveOtherInstanceReload();
     return true;
+}
+
+void SaveLearntConfiguration()
+{
+    savesAfterLoading = IsServiceMode() && HasOtherInstanceSaved();
+    if (!savesAfterLoading)
+        SaveCfgFile();
 }

@@ -37,3 +37,6 @@ bool LoadDeviceConfiguration(DeviceScope scope = DeviceScope::All);
 /// An empty path means the program's own file. The previous file becomes the ".bak" file. After a failure, which is
 /// shown, both are as they were.
 bool SaveCfgFile(const QString& path = {});
+/// For what the devices have told during a long preparation in the service. If the desktop has saved other settings
+/// meanwhile, these come first: its message has them read here, and then everything is saved.
+void SaveLearntConfiguration();

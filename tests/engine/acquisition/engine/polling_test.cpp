@@ -10,6 +10,7 @@
 #include "engine/devices/io_lists/digital_outputs.h"
 #include "engine/devices/io_lists/io_lists.h"
 #include "engine/project/scan/time_base.h"
+#include "engine/settings/startup/program_paths.h"
 #include "support/scripted_prompts.h"
 
 using testing::ElementsAre;
@@ -104,6 +105,34 @@ TEST_F(Polling, ADeviceThatIsSuspendedDuringASlowPollCanBeResumedAfterTheTableWa
     ASSERT_TRUE(SuspendDevice(meter.Index(), SuspendMode::Running));
     engine.Run(1);
     EXPECT_THAT(StatusesOf(StopAndDecode()), ElementsAre(0, 0, 6, 6, 6, 0));
+}
+
+TEST_F(Polling, WhatTheDesktopSavesWhileTheServicePreparesDevicesIsKept)
+{
+    SetServiceMode(true);
+    const int other = engine.devices.AddSimulated();
+    const QString file = GetProgramPath(ProgramPath::DeviceConfiguration);
+    ASSERT_TRUE(SaveCfgFile());
+    GetDevice(other).comment = "Boiler";
+    ASSERT_TRUE(SaveCfgFile(TestPath("desktop.cfg")));
+    GetDevice(other).comment.clear();
+    meter.On(DEV_CMD_PREPARE_MEASUREMENT, [&](const DriverCall&) {
+        meter.Record().serial = "SN7";
+        WriteTestFile(file, ReadTestFile(TestPath("desktop.cfg")));
+        return NotHandled;
+    });
+    Start();
+    ASSERT_TRUE(LoadDeviceConfiguration(DeviceScope::NotInUse)) << "as the desktop's message asks";
+    EXPECT_EQ(GetDevice(other).comment, "Boiler");
+    EXPECT_TRUE(ReadTestFile(file).contains("Boiler") && ReadTestFile(file).contains("SN7"));
+
+    engine.Stop(*project);
+    meter.On(DEV_CMD_PREPARE_MEASUREMENT, [&](const DriverCall&) {
+        meter.Record().serial = "SN8";
+        return NotHandled;
+    });
+    Start();
+    EXPECT_TRUE(ReadTestFile(file).contains("SN8"));
 }
 
 struct ConsentingViews : EngineViews {
