@@ -20,8 +20,8 @@ struct RegisterBlock {
 constexpr std::array Blocks{RegisterBlock{22, 2}, RegisterBlock{257, 2}, RegisterBlock{264, 8}, RegisterBlock{311, 1}};
 constexpr int StandardBlocks = 2;
 
-/// The first scan, and each after an interruption, also sends the settings: the pyrometer may have been off, or another
-/// one. That comes behind the first block, so that one which is silent costs no more time.
+/// The first scan, and each after an interruption or a suspension, also sends the settings: the pyrometer may have been
+/// off, set otherwise or replaced. That comes behind the first block, so that one which is silent costs no more time.
 class PyroSpotPoll : public SteppedPoll {
 public:
     explicit PyroSpotPoll(const PyroSpotSettings& settings)
@@ -33,8 +33,10 @@ public:
 private:
     Request MakeRequest(const DriverCall& call, int number) override
     {
-        if (number == 0)
-            m_sentSettings = m_settingsDue ? static_cast<int>(m_settings.size()) : 0;
+        if (number == 0) {
+            const bool wasSuspended = call.device.lastStatus == DEV_STATUS_NOT_AVAILABLE;
+            m_sentSettings = m_settingsDue || wasSuspended ? static_cast<int>(m_settings.size()) : 0;
+        }
         const ModbusFraming framing = ModbusFraming::Of(call.index);
         if (IsSetting(number)) {
             const auto [holdingRegister, value] = m_settings[number - 1];

@@ -1,6 +1,7 @@
 #include "drivers/pyro_spot/pyro_spot_driver.h"
 #include "engine/devices/commands/command_processor.h"
 #include "engine/devices/connection/communication_test.h"
+#include "engine/devices/connection/device_suspension.h"
 #include "engine/devices/connection/wired_devices.h"
 #include "support/device_recording.h"
 #include "support/modbus_server.h"
@@ -123,6 +124,24 @@ TEST_P(PyroSpot, ComesBackWithItsSettingsAfterAnOutageThatCostsOthersNothing)
     EXPECT_FLOAT_EQ(outage.lastValue, 28.725f);
     EXPECT_GE(outage.missedScans, 5);
     EXPECT_EQ(outage.scansLostByOthers, 0);
+}
+
+TEST_P(PyroSpot, GetsItsSettingsAgainAfterASuspension)
+{
+    SendDeviceCommand(DEV_CMD_GET_CHANNEL_NAMES, index);
+    const auto project = engine.MakeProject(index);
+    ASSERT_EQ(engine.Start(*project), StartResult::Started);
+    const auto hasSettings = [this] {
+        engine.Run(1);
+        return server->Holding(258, 2) == std::vector<std::uint16_t>{1000, 18};
+    };
+    EXPECT_TRUE(Eventually(hasSettings));
+    ASSERT_TRUE(SuspendDevice(index, SuspendMode::Skipped));
+    engine.Run(3);
+    server->SetHolding(258, {500, 0}); // with the maker's program
+    ASSERT_TRUE(SuspendDevice(index, SuspendMode::Running));
+    EXPECT_TRUE(Eventually(hasSettings));
+    engine.Stop(*project);
 }
 
 TEST(PyroSpotSettings, TheirLineKeepsItsForm)
