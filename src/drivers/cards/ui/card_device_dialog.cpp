@@ -62,7 +62,7 @@ void CardDeviceDialog::AddSlots(Form form)
             UpdateRules();
         });
         form.Beside(list)
-            .Button(IdOfChannelButton(slot), "Channel configuration", [this, slot] { EditChannels(Cards()[slot]); })
+            .Button(IdOfChannelButton(slot), "Channel configuration", [this, slot] { OpenChannels(Cards()[slot]); })
             .EnabledIf([this, slot] {
                 const CardModel& model = Family().ModelOf(Cards()[slot]);
                 return model.isScanned && model.channels > 0 && HasChannelSetup(slot);
@@ -110,6 +110,15 @@ void CardDeviceDialog::ChangeCard(int slot, int type)
 {
     if (Cards()[slot].type != type)
         Cards()[slot] = Family().MakeCard(slot, type);
+}
+
+void CardDeviceDialog::OpenChannels(Card& card)
+{
+    // A service keeps the settings with which it measures, and would undo the change when it saves its devices.
+    if (device.inUseSecondary)
+        CardChannelsDialog(Family(), card, true).DoModal();
+    else
+        EditChannels(card);
 }
 
 void CardDeviceDialog::EditChannels(Card& card)

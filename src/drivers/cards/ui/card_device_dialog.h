@@ -62,6 +62,7 @@ private:
     static constexpr int SlotLimit = 8;
 
     void ChangeCard(int slot, int type);
+    void OpenChannels(Card& card);
     void AutoDetect();
     void LoadSetup();
     void SaveSetup();

@@ -313,3 +313,18 @@ TEST_F(CardDialogs, ChannelsCanBeChangedWhileTheyAreMeasured)
     GetDevice(index).inUse = false;
     SendDeviceCommand(DEV_CMD_END_MEASUREMENT, index);
 }
+
+TEST_F(CardDialogs, ChannelsThatAServiceMeasuresAreOnlyShown)
+{
+    const int index = Add(DeviceType::KE2701, instrument);
+    GetDevice(index).inUseSecondary = true;
+    user.OnDialog([](QWidget& dialog) {
+            Click(dialog, CardDeviceDialog::IdOfChannelButton(0));
+            Click(dialog, IdOk);
+        })
+        .OnDialog([](QWidget& dialog) {
+            EXPECT_FALSE(Control(dialog, IdOk).isVisible());
+            Click(dialog, IdCancel);
+        });
+    EXPECT_TRUE(EditDeviceSettings(index));
+}
