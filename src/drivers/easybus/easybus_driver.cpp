@@ -177,9 +177,9 @@ DriverAnswer EasybusDriver::OtherCommand(const DriverCall& call)
         }
         return DEV_STATUS_CONTINUE;
     case DEV_CMD_FILL_GAP:
-        if (module.hasLogger)
-            Gaps().Queue(call.index, {call.block.rangeStart - RequestedGapLead, call.block.rangeEnd},
-                         RequestedGapDelay);
+        if (!module.hasLogger)
+            return NotHandled;
+        Gaps().Queue(call.index, {call.block.rangeStart - RequestedGapLead, call.block.rangeEnd}, RequestedGapDelay);
         return DEV_STATUS_CONTINUE;
     case DEV_CMD_MEMORY_IMPORT:
         call.block.parameter = module.hasLogger;

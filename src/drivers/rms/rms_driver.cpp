@@ -191,14 +191,15 @@ DriverAnswer RMSDriver::OtherCommand(const DriverCall& call)
     switch (call.block.code) {
     case DEV_CMD_DOWNLOAD:
         return DownloadRMSMemory(call, Gaps());
-    case DEV_CMD_FILL_GAP:
+    case DEV_CMD_FILL_GAP: {
         // A gateway has no memory of the probes' channels.
-        if (!IsGateway(call)) {
-            const double interval = SettingsOf(call.own).sampleInterval;
-            Gaps().Queue(call.index, {call.block.rangeStart - interval, call.block.rangeEnd + interval},
-                         call.block.parameter == 0 ? GapDelay : 0);
-        }
+        if (IsGateway(call))
+            return NotHandled;
+        const double interval = SettingsOf(call.own).sampleInterval;
+        Gaps().Queue(call.index, {call.block.rangeStart - interval, call.block.rangeEnd + interval},
+                     call.block.parameter == 0 ? GapDelay : 0);
         return DEV_STATUS_CONTINUE;
+    }
     case DEV_CMD_MEMORY_IMPORT:
         call.block.parameter = 1;
         call.block.secondParameter = 0;

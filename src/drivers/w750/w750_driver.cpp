@@ -365,9 +365,10 @@ DriverAnswer W750Driver::OtherCommand(const DriverCall& call)
     case DEV_CMD_SCALING:
         return SetScalings(call);
     case DEV_CMD_FILL_GAP:
-        if (settings.isQorn)
-            Gaps().Queue(call.index, {call.block.rangeStart, call.block.rangeEnd},
-                         call.block.parameter == 0 ? GapDelay : 0);
+        if (!settings.isQorn)
+            return NotHandled;
+        Gaps().Queue(call.index, {call.block.rangeStart, call.block.rangeEnd},
+                     call.block.parameter == 0 ? GapDelay : 0);
         return DEV_STATUS_CONTINUE;
     case DEV_CMD_RECONNECTED:
         if (auto* const session = dynamic_cast<W750Session*>(call.device.driverRuntime.get()))

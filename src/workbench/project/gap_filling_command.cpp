@@ -3,6 +3,7 @@
 #include "common/log/service_message.h"
 #include "common/texts.h"
 #include "common/time/clock.h"
+#include "engine/devices/commands/command_processor.h"
 #include "engine/devices/table/device_table.h"
 #include "engine/project/dataops/gaps/manual_gap_filling.h"
 #include "engine/project/dataops/texts.h"
@@ -31,6 +32,10 @@ std::vector<int> ChooseDevices(const std::vector<int>& devices)
 
 void Download(CProject& project, const std::vector<int>& devices)
 {
+    if (!IsGapFillingAfterReconnectOn()) {
+        ServiceMessageText("\"TCP/IP gap filling after reconnect\" is switched off in the program settings.");
+        return;
+    }
     TimeValue end = GetLocalTimeSeconds();
     TimeValue start = end - SecondsPerDay;
     if (!RunTimeDialog(start, end, {.type = static_cast<TimeDialogType>(GetTimeResolution(project))}))

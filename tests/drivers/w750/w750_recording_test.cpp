@@ -1,5 +1,6 @@
 // A QORN controller under the whole engine. It records by itself, in files on its FTP server.
 
+#include "common/time/clock.h"
 #include "drivers/kit/downloads/gap_downloader.h"
 #include "drivers/w750/w750_driver.h"
 #include "drivers/w750/w750_layout.h"
@@ -7,6 +8,7 @@
 #include "engine/devices/connection/device_io.h"
 #include "engine/devices/connection/network_links.h"
 #include "engine/ftp/texts.h"
+#include "engine/project/dataops/gaps/manual_gap_filling.h"
 #include "platform/io/fixed_ports.h"
 #include "support/data_file_decoder.h"
 #include "support/ftp_server.h"
@@ -100,6 +102,17 @@ TEST_F(W750Recording, TheGapOfALostConnectionIsFilledFromTheControllersFiles)
     EXPECT_TRUE(runUntil([&] { return hasRecorded(12) && !device.pollStart; }));
     engine.Stop(*project);
     EXPECT_TRUE(hasRecorded(4));
+}
+
+TEST_F(W750Recording, AGapThatNobodyWillFillIsNotSaidToBeInProgress)
+{
+    const auto project = engine.MakeProject(index);
+    const TimeRange gap{GetLocalTimeSeconds() - 60, GetLocalTimeSeconds() - 30};
+    settings.isQorn = false; // It has no files.
+    EXPECT_FALSE(RequestGapDownload(*project, {index}, gap));
+    settings.isQorn = true;
+    EXPECT_TRUE(RequestGapDownload(*project, {index}, gap));
+    GapDownloader::Of(device.type)->Stop();
 }
 
 TEST_F(W750Recording, AWrongLoginIsSaidWhenTheUserWantsTheFiles)

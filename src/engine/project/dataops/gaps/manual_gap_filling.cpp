@@ -167,12 +167,14 @@ bool RequestGapDownload(CProject& project, const std::vector<int>& devices, Time
         return Connected<RemoteClient>().ZClientSendMessage(LocalServiceConnection, ZSERV_MSG_FILL_GAPS,
                                                             {.text = request});
     }
+    bool taken = false;
     for (const int device : devices) {
         DeviceCommandBlock block(DEV_CMD_FILL_GAP, device);
         block.rangeStart = range.first;
         block.rangeEnd = range.last;
         block.parameter = 1; // at once
         ProcessDeviceCommand(&project, block);
+        taken |= block.handled;
     }
-    return true;
+    return taken;
 }

@@ -17,5 +17,5 @@ void MultiGapFilling(Flags<GapImportOption> options);
 
 /// The indexes of the project's devices that keep data in their memory; none unless it is running.
 std::vector<int> GapCapableDevices(const CProject& project);
-/// The drivers fill the range in the background. False when the request did not reach the service.
+/// The drivers fill the range in the background. False when none takes the request, or it did not reach the service.
 bool RequestGapDownload(CProject& project, const std::vector<int>& devices, TimeRange range);
