@@ -5,7 +5,6 @@
 #include "common/numbers/bit_buffer.h"
 #include "common/numbers/numeric.h"
 #include "common/strings/identifiers.h"
-#include "drivers/dv2d/field_replay.h"
 #include "drivers/dv2d/joined_cameras.h"
 #include "drivers/dv2d/texts.h"
 #include "drivers/kit/io_points.h"
@@ -160,10 +159,7 @@ void CombineInputs(int index, const DV2DSettings& settings, bool combine)
 
 } // namespace
 
-DV2DDriver::DV2DDriver() : CameraDriver("DV2D", {DeviceType::DV2D})
-{
-    RegisterImageSettingsReader(DeviceType::DV2D, ReadFieldSettings);
-}
+DV2DDriver::DV2DDriver() : CameraDriver("DV2D", {DeviceType::DV2D}) {}
 
 DriverAnswer DV2DDriver::SetDefaults(const DriverCall& call)
 {

@@ -42,6 +42,7 @@ struct DV2DSettings : CameraSettings, FieldOptions {
     /// The images of a field are computed again from the recorded values of its inputs.
     bool RecordsImages() const override { return mode != DV2DMode::F2D; }
     std::vector<DeviceId> InputDevices() const override;
+    void DescribeRecording(ThermoViewSettings& target) const override;
     /// Keeps all numbers within what the program can use.
     void Clamp();
 

@@ -1,4 +1,4 @@
-#include "drivers/dv2d/field_replay.h"
+// The images of a field, computed again from the recorded values of its points.
 
 #include "drivers/dv2d/field_frames.h"
 #include "engine/project/model/channels/project_channels.h"
@@ -87,21 +87,19 @@ private:
 
 } // namespace
 
-void ReadFieldSettings(const QByteArray& lines, ThermoViewSettings& target)
+void DV2DSettings::DescribeRecording(ThermoViewSettings& target) const
 {
-    DV2DSettings settings;
-    LocalLinesReader reader(lines);
-    settings.Read(reader);
-    CopyImageOptions(settings.image, target);
-    if (target.sourceKind != ThermalSourceKind::FieldData || !target.project || settings.image.FrameSize() == 0)
+    CameraSettings::DescribeRecording(target);
+    if (target.sourceKind != ThermalSourceKind::FieldData || !target.project || image.FrameSize() == 0)
         return;
-    settings.image.deviceType = target.deviceType;
-    settings.image.deviceSpecifier = target.deviceSpecifier;
+    DV2DSettings field = *this;
+    field.image.deviceType = target.deviceType;
+    field.image.deviceSpecifier = target.deviceSpecifier;
     target.hasRows = true;
-    target.bytesPerPixel = settings.image.bytesPerPixel;
-    target.pixelFormat = settings.image.pixelFormat;
-    target.SetImageSize(settings.image.sensorWidth, settings.image.sensorHeight);
+    target.bytesPerPixel = image.bytesPerPixel;
+    target.pixelFormat = image.pixelFormat;
+    target.SetImageSize(image.sensorWidth, image.sensorHeight);
     if (target.averaging == 0)
-        target.averaging = settings.averageValue;
-    target.fieldSource = std::make_shared<RecordedField>(*target.project, target.sourcePath, settings);
+        target.averaging = averageValue;
+    target.fieldSource = std::make_shared<RecordedField>(*target.project, target.sourcePath, std::move(field));
 }

@@ -6,7 +6,6 @@
 #include "common/prompts.h"
 #include "common/texts.h"
 #include "engine/devices/table/device_table.h"
-#include "engine/devices/table/driver_settings.h"
 #include "engine/project/dataops/autofiles/auto_file_choice.h"
 #include "engine/project/events/channel_events.h"
 #include "engine/project/events/event_log.h"
@@ -21,6 +20,7 @@
 #include "engine/project/recording/texts.h"
 #include "engine/project/runtime/runtime_support.h"
 #include "engine/project/runtime/start_checks.h"
+#include "engine/project/thermal/project_images.h"
 #include "toolkit/frames/mdi_client.h"
 #include "toolkit/frames/mdi_frame.h"
 #include "toolkit/frames/x_view.h"
@@ -70,25 +70,11 @@ void OpenTrendOrLayout(CProject& project, const GraphWindowOptions& request, Win
             reuse, request);
 }
 
-std::optional<int> ChooseCamera(const std::vector<int>& cameras, const PromptText& caption)
+/// Returns the index of the chosen name. A single one is taken without a question.
+std::optional<std::size_t> ChooseCamera(const QStringList& names, const PromptText& caption)
 {
-    QStringList names;
-    for (const int camera : cameras)
-        names += GetDevice(camera).name;
     const qsizetype row = names.size() > 1 ? RunSelectionWindow(names, caption) : names.size() - 1;
-    return row < 0 ? std::nullopt : std::optional(cameras[static_cast<std::size_t>(row)]);
-}
-
-/// Without those whose values only feed the image of another.
-std::vector<int> CamerasWithImages(const CProject& project)
-{
-    std::vector<int> cameras = ThermalCamerasOf(project);
-    for (const int camera : std::vector(cameras)) {
-        const auto* settings = dynamic_cast<const ThermalDriverSettings*>(GetDevice(camera).driverSettings.get());
-        for (const DeviceId& input : settings ? settings->InputDevices() : std::vector<DeviceId>())
-            std::erase(cameras, FindDevice(input.type, input.specifier));
-    }
-    return cameras;
+    return row < 0 ? std::nullopt : std::optional(static_cast<std::size_t>(row));
 }
 
 bool HasTextOutputChannel(const CProject& project)
@@ -171,8 +157,13 @@ void OpenRecordedImage(CProject& project)
 {
     if (!PrepareRecordedData(project))
         return;
-    if (const std::optional<int> camera = ChooseCamera(CamerasWithImages(project), {}))
-        OpenProjectWindow(project, WindowKind::ThermalReplay, WindowReuse::AlwaysNew, ThermalRequest{*camera});
+    const std::vector<RecordedCamera> cameras = CamerasWithImages(project);
+    QStringList names;
+    for (const RecordedCamera& camera : cameras)
+        names += GetDeviceName(camera.device.type, camera.device.specifier);
+    if (const auto chosen = ChooseCamera(names, {}))
+        OpenProjectWindow(project, WindowKind::ThermalReplay, WindowReuse::AlwaysNew,
+                          RecordedImagesRequest{cameras[*chosen].device});
 }
 
 void CompareAutoFileRecords(CProject& project)
@@ -230,8 +221,13 @@ void OpenLiveImageWindow(CProject& project, bool allCameras)
         OpenProjectWindow(project, WindowKind::Thermal, WindowReuse::AlwaysNew, ThermalRequest{camera});
     };
     const std::vector<int> cameras = ThermalCamerasOf(project);
-    if (allCameras)
+    if (allCameras) {
         std::ranges::for_each(cameras, open);
-    else if (const std::optional<int> camera = ChooseCamera(cameras, text::SelectDevice))
-        open(*camera);
+        return;
+    }
+    QStringList names;
+    for (const int camera : cameras)
+        names += GetDevice(camera).name;
+    if (const auto chosen = ChooseCamera(names, text::SelectDevice))
+        open(cameras[*chosen]);
 }

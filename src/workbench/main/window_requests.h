@@ -4,6 +4,7 @@
 // with the defaults. Trends get a `GraphWindowOptions`.
 
 #include "common/time/calendar.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/project/model/project_kinds.h"
 #include "engine/project/windows/stat_view_settings.h"
 
@@ -34,7 +35,12 @@ struct StatisticsRequest {
     StatViewSettings settings = {};
 };
 
-/// For `WindowKind::Thermal` and `WindowKind::ThermalReplay`.
+/// For `WindowKind::Thermal`.
 struct ThermalRequest {
     int device = 0;
+};
+
+/// For `WindowKind::ThermalReplay`: the camera that has recorded the images.
+struct RecordedImagesRequest {
+    DeviceId camera;
 };

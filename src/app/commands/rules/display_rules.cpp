@@ -5,6 +5,7 @@
 #include "engine/project/model/channels/project_channels.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/state/project_alarms.h"
+#include "engine/project/thermal/project_images.h"
 #include "engine/settings/program/settings.h"
 #include "engine/settings/users/user_access.h"
 #include "engine/settings/users/users.h"
@@ -37,7 +38,7 @@ bool MayShowAlarmTrend(const CProject& project)
 
 bool MayShowImage(const CProject& project)
 {
-    return !ThermalCamerasOf(project).empty() && HasRight(Right::ImageWindow, project);
+    return HasThermalCamera(project) && HasRight(Right::ImageWindow, project);
 }
 
 void SetLogRules()

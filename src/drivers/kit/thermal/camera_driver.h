@@ -65,11 +65,8 @@ class CameraDriver : public DriverWithSettings<Record>, protected CameraFunction
 public:
     CameraDriver(const QString& name, const std::vector<DeviceType>& types) : DriverWithSettings<Record>(name, types)
     {
-        for (const DeviceType type : types) {
-            RegisterImageSettingsReader(type, [](const QByteArray& lines, ThermoViewSettings& target) {
-                CopyImageOptions(MakeSettings(lines)->image, target);
-            });
-        }
+        for (const DeviceType type : types)
+            RegisterThermalSettingsReader(type, MakeSettings);
     }
 
 protected:

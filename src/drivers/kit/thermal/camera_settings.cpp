@@ -18,6 +18,11 @@ CameraSettings& CameraSettings::operator=(const CameraSettings& other)
     return *this;
 }
 
+void CameraSettings::DescribeRecording(ThermoViewSettings& target) const
+{
+    CopyImageOptions(image, target);
+}
+
 namespace {
 
 void CoverImage(const ThermoViewSettings& image, ZoneInfo& zone)

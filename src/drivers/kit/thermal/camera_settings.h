@@ -17,6 +17,7 @@ struct CameraSettings : ThermalDriverSettings {
 
     ThermoViewSettings& ImageSettings() override { return image; }
     void CopyImageSettingsTo(ThermoViewSettings& target) const override { target = image; }
+    void DescribeRecording(ThermoViewSettings& target) const override;
 
     ThermoViewSettings image;
 };

@@ -14,9 +14,9 @@ ThermalDriverSettings* FindThermalSettings(int index)
     return dynamic_cast<ThermalDriverSettings*>(GetDevice(index).driverSettings.get());
 }
 
-std::map<DeviceType, ImageSettingsReader>& ImageSettingsReaders()
+std::map<DeviceType, ThermalSettingsReader>& ThermalSettingsReaders()
 {
-    static std::map<DeviceType, ImageSettingsReader> readers;
+    static std::map<DeviceType, ThermalSettingsReader> readers;
     return readers;
 }
 
@@ -53,16 +53,13 @@ DeviceStatus SendImageCommand(DeviceCommand code, int index, ThermoViewSettings&
     return block.status;
 }
 
-void RegisterImageSettingsReader(DeviceType type, ImageSettingsReader reader)
+void RegisterThermalSettingsReader(DeviceType type, ThermalSettingsReader reader)
 {
-    ImageSettingsReaders()[type] = std::move(reader);
+    ThermalSettingsReaders()[type] = std::move(reader);
 }
 
-bool ReadImageSettings(DeviceType type, const QByteArray& lines, ThermoViewSettings& target)
+std::unique_ptr<ThermalDriverSettings> ReadThermalSettings(DeviceType type, const QByteArray& lines)
 {
-    const auto found = ImageSettingsReaders().find(type);
-    if (found == ImageSettingsReaders().end())
-        return false;
-    found->second(lines, target);
-    return true;
+    const auto found = ThermalSettingsReaders().find(type);
+    return found == ThermalSettingsReaders().end() ? nullptr : found->second(lines);
 }

@@ -59,6 +59,8 @@ struct Adam6000Options : DriverData {
 struct ThermalDriverSettings : DriverData {
     virtual ThermoViewSettings& ImageSettings() = 0;
     virtual void CopyImageSettingsTo(ThermoViewSettings& target) const = 0;
+    /// How the images are shown that were recorded with these settings.
+    virtual void DescribeRecording(ThermoViewSettings& target) const = 0;
     /// False for images that are computed from recorded values whenever they are shown.
     virtual bool RecordsImages() const { return true; }
     /// The devices from whose values a combining device builds its image.
@@ -78,8 +80,8 @@ bool CopyDeviceUpdateInfo(int index, ThermoViewSettings& target);
 /// thread.
 DeviceStatus SendImageCommand(DeviceCommand code, int index, ThermoViewSettings& window, int parameter = 0);
 
-/// Reads from the lines of a camera's settings how it shows its images.
-using ImageSettingsReader = std::function<void(const QByteArray& lines, ThermoViewSettings& target)>;
-void RegisterImageSettingsReader(DeviceType type, ImageSettingsReader reader);
-/// False for a type that has none.
-bool ReadImageSettings(DeviceType type, const QByteArray& lines, ThermoViewSettings& target);
+/// Makes a camera's settings object from its lines.
+using ThermalSettingsReader = std::function<std::unique_ptr<ThermalDriverSettings>(const QByteArray& lines)>;
+void RegisterThermalSettingsReader(DeviceType type, ThermalSettingsReader reader);
+/// The camera need not be in the device table. Null for a type that has no reader.
+std::unique_ptr<ThermalDriverSettings> ReadThermalSettings(DeviceType type, const QByteArray& lines);

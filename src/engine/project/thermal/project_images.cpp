@@ -3,6 +3,7 @@
 #include "common/connector.h"
 #include "common/files/paths.h"
 #include "common/strings/stored_text.h"
+#include "engine/devices/table/device_table.h"
 #include "engine/devices/table/driver_settings.h"
 #include "engine/hooks/batch_files.h"
 #include "engine/project/model/channels/project_channels.h"
@@ -46,6 +47,27 @@ QString FileOfDevice(const QStringList& files, const QString& deviceName)
                : exact;
 }
 
+bool IsCamera(const ScanDeviceEntry& entry)
+{
+    return entry.use == ScanDeviceUse::Channels && IsThermalCameraType(entry.deviceType);
+}
+
+/// Takes a camera as it was recorded, or else as it is now.
+void Describe(const ScanDeviceEntry& entry, RecordedCamera& camera, std::vector<DeviceId>& inputs)
+{
+    const std::unique_ptr<ThermalDriverSettings> recorded =
+        entry.identification.isEmpty() ? nullptr
+                                       : ReadThermalSettings(entry.deviceType, ToStoredText(entry.identification));
+    const ThermalDriverSettings* settings = recorded.get();
+    if (!settings && IsConfiguredDevice(entry.deviceIndex))
+        settings = dynamic_cast<const ThermalDriverSettings*>(GetDevice(entry.deviceIndex).driverSettings.get());
+    if (!settings)
+        return;
+    if (!settings->RecordsImages())
+        camera.sourceKind = ThermalSourceKind::FieldData;
+    std::ranges::copy(settings->InputDevices(), std::back_inserter(inputs));
+}
+
 const ScanDeviceEntry* FindEntry(const CProject& project, const QString& deviceName)
 {
     const auto isDevice = [&](const ScanDeviceEntry& entry) {
@@ -61,7 +83,8 @@ void TakeDeviceSettings(ThermoViewSettings& settings)
     const ScanDeviceEntry* entry = settings.project ? FindEntry(*settings.project, settings.deviceName) : nullptr;
     if (!entry || entry->identification.isEmpty())
         return;
-    ReadImageSettings(entry->deviceType, ToStoredText(entry->identification), settings);
+    if (const auto recorded = ReadThermalSettings(entry->deviceType, ToStoredText(entry->identification)))
+        recorded->DescribeRecording(settings);
 }
 
 void LocateInBatchFile(ThermoViewSettings& settings)
@@ -78,6 +101,25 @@ void LocateInBatchFile(ThermoViewSettings& settings)
 }
 
 } // namespace
+
+bool HasThermalCamera(const CProject& project)
+{
+    return std::ranges::any_of(project.scanDevices, IsCamera);
+}
+
+std::vector<RecordedCamera> CamerasWithImages(const CProject& project)
+{
+    std::vector<RecordedCamera> cameras;
+    std::vector<DeviceId> inputs;
+    for (const ScanDeviceEntry& entry : project.scanDevices) {
+        if (!IsCamera(entry))
+            continue;
+        cameras.push_back({{entry.deviceType, entry.specifier}});
+        Describe(entry, cameras.back(), inputs);
+    }
+    std::erase_if(cameras, [&](const RecordedCamera& camera) { return std::ranges::count(inputs, camera.device) > 0; });
+    return cameras;
+}
 
 QString FindImageFile(const CProject& project, const QString& deviceName)
 {

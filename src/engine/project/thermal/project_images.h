@@ -2,7 +2,18 @@
 
 // The recorded images of a project.
 
+#include "engine/devices/table/device_types.h"
 #include "engine/thermal/thermo_view_settings.h"
+
+/// A camera of whose images the project's data may tell. It need not be in the device table any more.
+struct RecordedCamera {
+    DeviceId device;
+    ThermalSourceKind sourceKind = ThermalSourceKind::ImageFile;
+};
+
+bool HasThermalCamera(const CProject& project);
+/// Without those whose images only feed that of another.
+std::vector<RecordedCamera> CamerasWithImages(const CProject& project);
 
 /// Where the images of a camera are: an image file, or the project's batch file. Empty when there are none.
 QString FindImageFile(const CProject& project, const QString& deviceName);

@@ -8,7 +8,6 @@
 #include "common/prompts.h"
 #include "common/time/time_text.h"
 #include "engine/devices/table/device_table.h"
-#include "engine/devices/table/driver_settings.h"
 #include "engine/project/import/texts.h"
 #include "engine/project/lifecycle/project_prompts.h"
 #include "engine/project/model/project.h"
@@ -49,19 +48,17 @@ XButton* MakeButton(int id, const char* icon, const char* toolTip, int width)
 }
 
 /// The images that the project has recorded with that camera; none after a message.
-std::optional<ThermoViewSettings> OpenImages(CProject& project, int device)
+std::optional<ThermoViewSettings> OpenImages(CProject& project, const RecordedCamera& camera)
 {
-    const DeviceInterfaceData& camera = GetDevice(device);
-    const auto* driver = dynamic_cast<const ThermalDriverSettings*>(camera.driverSettings.get());
-    const bool fromFile = !driver || driver->RecordsImages();
     ThermoViewSettings images;
     images.viewKind = ThermalViewKind::Replay;
     images.project = &project;
-    images.deviceType = static_cast<int>(camera.type);
-    images.deviceSpecifier = camera.specifier;
-    images.deviceName = images.containerEntryName = GetDeviceName(camera.type, camera.specifier);
-    images.sourceKind = fromFile ? ThermalSourceKind::ImageFile : ThermalSourceKind::FieldData;
-    images.sourcePath = fromFile ? FindImageFile(project, images.deviceName) : project.files.dataFile.Get();
+    images.deviceType = static_cast<int>(camera.device.type);
+    images.deviceSpecifier = camera.device.specifier;
+    images.deviceName = images.containerEntryName = GetDeviceName(camera.device.type, camera.device.specifier);
+    images.sourceKind = camera.sourceKind;
+    images.sourcePath = camera.sourceKind == ThermalSourceKind::ImageFile ? FindImageFile(project, images.deviceName)
+                                                                          : project.files.dataFile.Get();
     if (images.sourcePath.isEmpty()) {
         ServiceMessage(text::NoDataFiles);
         return std::nullopt;
@@ -83,13 +80,9 @@ std::optional<ThermoViewSettings> OpenImages(CProject& project, int device)
 }
 
 /// The files of several cameras end with their names.
-int CameraOfFile(const CProject& project, const QString& fileName)
+bool IsFileOf(const RecordedCamera& camera, const QString& fileName)
 {
-    const std::vector<int> cameras = ThermalCamerasOf(project);
-    const QString title = GetFileBaseName(fileName);
-    const auto named =
-        std::ranges::find_if(cameras, [&](int camera) { return title.endsWith(GetDevice(camera).name); });
-    return named != cameras.end() ? *named : cameras.empty() ? NoDevice : cameras.front();
+    return GetFileBaseName(fileName).endsWith(GetDeviceName(camera.device.type, camera.device.specifier));
 }
 
 } // namespace
@@ -314,15 +307,18 @@ std::unique_ptr<MDIFrame> MakeReplayFrame(const WindowRequest& request)
     constexpr int LeastWidth = 430, Beside = 155;
     if (!request.project)
         return nullptr;
-    const auto* layout = std::any_cast<LiveWindowOptions<ThermalWindowSettings>>(&request.parameters);
-    const auto* chosen = std::any_cast<ThermalRequest>(&request.parameters);
-    const int device = layout   ? CameraOfFile(*request.project, layout->settings.source)
-                       : chosen ? chosen->device
-                                : NoDevice;
-    if (!IsConfiguredDevice(device))
-        return nullptr;
     CProject& project = *request.project;
-    std::optional<ThermoViewSettings> images = OpenImages(project, device);
+    const std::vector<RecordedCamera> cameras = CamerasWithImages(project);
+    const auto* layout = std::any_cast<LiveWindowOptions<ThermalWindowSettings>>(&request.parameters);
+    const auto* chosen = std::any_cast<RecordedImagesRequest>(&request.parameters);
+    auto camera = std::ranges::find_if(cameras, [&](const RecordedCamera& each) {
+        return chosen ? each.device == chosen->camera : layout && IsFileOf(each, layout->settings.source);
+    });
+    if (camera == cameras.end() && layout)
+        camera = cameras.begin();
+    if (camera == cameras.end())
+        return nullptr;
+    std::optional<ThermoViewSettings> images = OpenImages(project, *camera);
     if (!images || project.document.closing)
         return nullptr;
     auto view = std::make_unique<ReplayView>(project, std::move(*images));

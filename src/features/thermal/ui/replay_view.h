@@ -60,5 +60,5 @@ private:
 /// the first.
 std::int64_t FindImageAt(const ThermoViewSettings& images, TimeValue time);
 
-/// With a `ThermalRequest` as its parameters, or the settings of a window layout.
+/// With a `RecordedImagesRequest` as its parameters, or the settings of a window layout.
 std::unique_ptr<MDIFrame> MakeReplayFrame(const WindowRequest& request);

@@ -25,6 +25,7 @@
 #include "support/ui/list_driver.h"
 #include "support/ui/printouts.h"
 #include "toolkit/frames/mdi_client.h"
+#include "workbench/main/view_closing.h"
 #include "workbench/main/window_openers.h"
 
 #include <gmock/gmock.h>
@@ -184,8 +185,9 @@ TEST_F(ThermalWindows, RecordedImagesPlayAndPrint)
     engine.Stop(*recorder);
     TheSaveManager().Drain();
 
-    auto& view = Open<ReplayView>(
-        {.kind = WindowKind::ThermalReplay, .project = recorder, .parameters = ThermalRequest{camera}});
+    auto& view = Open<ReplayView>({.kind = WindowKind::ThermalReplay,
+                                   .project = recorder,
+                                   .parameters = RecordedImagesRequest{GetDevice(camera).Id()}});
     const std::int64_t count = view.Record().imageCount;
     ASSERT_GE(count, 4);
     Click(view, ReplayView::IdLast);
@@ -241,8 +243,9 @@ TEST_F(ThermalWindows, ARecordingShowsTheTemperaturesThatTheZonesHadMeasured)
     CanvasOf(live).grab();
     engine.Stop(*oven);
     TheSaveManager().Drain();
-    auto& replay =
-        Open<ReplayView>({.kind = WindowKind::ThermalReplay, .project = oven, .parameters = ThermalRequest{camera}});
+    auto& replay = Open<ReplayView>({.kind = WindowKind::ThermalReplay,
+                                     .project = oven,
+                                     .parameters = RecordedImagesRequest{GetDevice(camera).Id()}});
     Click(replay, ReplayView::IdLast);
     EXPECT_TRUE(replay.ShownFrame().pixels == live.ShownFrame().pixels);
 
@@ -266,6 +269,44 @@ TEST_F(ThermalWindows, ARecordingShowsTheTemperaturesThatTheZonesHadMeasured)
     EXPECT_EQ(boxes(), without + 1);
 }
 
+TEST_F(ThermalWindows, RecordedImagesAreShownWithoutTheirCamera)
+{
+    const int field = engine.devices.Add(DeviceType::DV2D);
+    SendDeviceCommand(DEV_CMD_SET_DEFAULTS, field);
+    DV2DSettings& settings = DV2DDriver::SettingsOf(GetDevice(field));
+    settings.matrixM = settings.matrixN = 2;
+    settings.inputs.assign(4, {GetDevice(meter.Index()).Id(), "1"});
+    SendDeviceCommand(DEV_CMD_GET_CHANNEL_NAMES, field);
+    const std::shared_ptr<CProject> oven = engine.MakeProject(camera, "Oven");
+    const std::shared_ptr<CProject> plate = engine.MakeProject(field, "Plate");
+    AddDeviceChannels(*plate, meter.Index());
+    meter.SetValues({30, 0});
+    for (const std::shared_ptr<CProject>& recorder : {oven, plate}) {
+        Start(*recorder);
+        engine.Stop(*recorder);
+    }
+    TheSaveManager().Drain();
+
+    const auto shown = [](CProject& recorder) {
+        CloseAllViewsAndGlobalWindows(&recorder);
+        OpenRecordedImage(recorder);
+        for (XView* view : FindViews(&recorder, WindowKind::ThermalReplay)) {
+            const auto& replay = dynamic_cast<ReplayView&>(*view);
+            if (!replay.ParentFrame()->IsClosed())
+                return replay.Record().PixelTemperature(replay.ShownFrame().pixels, 20, 15);
+        }
+        return -1.0f;
+    };
+    const float inOven = shown(*oven);
+    EXPECT_GT(inOven, 0);
+    EXPECT_NEAR(shown(*plate), 30, 1e-3);
+    // As on a computer that has other devices.
+    RemoveDevices({camera, field});
+    ASSERT_EQ(FindDevice(DeviceType::IRDEMO, 1), NoDevice);
+    EXPECT_EQ(shown(*oven), inOven);
+    EXPECT_NEAR(shown(*plate), 30, 1e-3);
+}
+
 TEST_F(ThermalWindows, AFieldOfPointsIsComputedAgainWithANewAverage)
 {
     const int field = engine.devices.Add(DeviceType::DV2D);
@@ -286,8 +327,9 @@ TEST_F(ThermalWindows, AFieldOfPointsIsComputedAgainWithANewAverage)
     engine.Stop(*recorder);
     TheSaveManager().Drain();
 
-    auto& view =
-        Open<ReplayView>({.kind = WindowKind::ThermalReplay, .project = recorder, .parameters = ThermalRequest{field}});
+    auto& view = Open<ReplayView>({.kind = WindowKind::ThermalReplay,
+                                   .project = recorder,
+                                   .parameters = RecordedImagesRequest{GetDevice(field).Id()}});
     Click(view, ReplayView::IdLast);
     const auto shown = [&view] { return view.Record().PixelTemperature(view.ShownFrame().pixels, 20, 15); };
     EXPECT_NEAR(shown(), 20, 1e-3);
