@@ -20,8 +20,6 @@ constexpr float Invalid = std::numeric_limits<float>::quiet_NaN();
 constexpr double TenthsPerDegree = 10;
 constexpr double ThousandthsPerUnit = 1000;
 constexpr double KelvinOfZeroCelsius = 273.15;
-/// What cameras deliver for a pixel that they do not have.
-constexpr std::uint32_t MissingKelvin = 0xFFC00000;
 
 template <class Raw, class Convert>
 void ConvertPixels(std::span<std::byte> frame, Convert convert)
@@ -30,9 +28,10 @@ void ConvertPixels(std::span<std::byte> frame, Convert convert)
         StoreLe(pixel, convert(LoadLe<Raw>(pixel)));
 }
 
-float KelvinToCelsius(std::uint32_t bits)
+/// A pixel that the camera does not have is no number, and stays none.
+float KelvinToCelsius(float kelvin)
 {
-    return bits == MissingKelvin ? 0.0f : static_cast<float>(std::bit_cast<float>(bits) - KelvinOfZeroCelsius);
+    return static_cast<float>(kelvin - KelvinOfZeroCelsius);
 }
 
 /// Once they are converted.
@@ -120,7 +119,7 @@ void ThermoViewSettings::ConvertFrame(std::span<std::byte> frame, PixelFormat fo
     } else if (format == PixelFormat::Counts) {
         ConvertPixels<std::uint32_t>(frame, [&](std::uint32_t raw) { return RawToTenths(raw); });
     } else if (format == PixelFormat::Kelvin && bytesPerPixel == 4) {
-        ConvertPixels<std::uint32_t>(frame, KelvinToCelsius);
+        ConvertPixels<float>(frame, KelvinToCelsius);
     } else if (format == PixelFormat::Thousandths && bytesPerPixel == 4) {
         ConvertPixels<std::int32_t>(frame, [](int raw) { return TruncateToInt(raw / ThousandthsPerUnit); });
     }

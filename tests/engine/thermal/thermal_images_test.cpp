@@ -10,6 +10,7 @@
 
 using testing::ElementsAre;
 using testing::FloatNear;
+using testing::IsNan;
 
 namespace {
 
@@ -70,10 +71,13 @@ TEST(ThermalImage, RawPixelsBecomeTemperatures)
     counts.ConvertFrame(frame);
     EXPECT_THAT(PixelsOf<std::uint16_t>(frame), ElementsAre(200, 202, 207, 1475, 60001));
 
-    const ThermoViewSettings kelvin = ImageOf(2, 1, PixelFormat::Kelvin, 4);
+    ThermoViewSettings kelvin = ImageOf(2, 1, PixelFormat::Kelvin, 4);
     frame = FrameOf<std::uint32_t>({std::bit_cast<std::uint32_t>(293.15f), 0xFFC00000});
     kelvin.ConvertFrame(frame);
-    EXPECT_THAT(PixelsOf<float>(frame), ElementsAre(FloatNear(20, 1e-4f), 0));
+    EXPECT_THAT(PixelsOf<float>(frame), ElementsAre(FloatNear(20, 1e-4f), IsNan()));
+    // What the camera does not have is no part of a zone.
+    kelvin.zones = {Zone(0, 0, 1, 0), Zone(1, 0, 1, 0)};
+    EXPECT_THAT(ValuesOf(kelvin, frame), ElementsAre(FloatNear(20, 1e-4f), -1));
 
     const ThermoViewSettings thousandths = ImageOf(2, 1, PixelFormat::Thousandths, 4);
     frame = FrameOf<std::int32_t>({25'999, -1'500});
