@@ -169,7 +169,7 @@ DriverAnswer DV2DDriver::SetDefaults(const DriverCall& call)
     AddWholeImageZone(settings.image);
     settings.inputs.resize(1);
     if (DeviceCount() > 0)
-        settings.inputs[0].device = {GetDevice(0).type, 1};
+        settings.inputs[0].device = GetDevice(0).Id();
     settings.identifier = FormatGuid(QUuid::createUuid());
     call.ChangeSettings().serial = settings.identifier;
     call.ChangeSettings().interfaceType = InterfaceType::INTERN;

@@ -85,7 +85,7 @@ void DialogDV2DDevice::ChangeMode()
         m_edited.inputs.clear();
     if (mode != DV2DMode::DLL && m_edited.inputs.empty()) {
         m_edited.inputs.resize(1);
-        m_edited.inputs[0].device = {GetDevice(0).type, 1};
+        m_edited.inputs[0].device = GetDevice(0).Id();
         m_count->setCurrentIndex(0);
     }
     m_list->ShowChannels(mode == DV2DMode::F2D);

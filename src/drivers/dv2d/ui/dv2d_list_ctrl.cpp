@@ -40,7 +40,7 @@ void DV2DListCtrl::ShowChannels(bool show)
 int DV2DListCtrl::DeviceOf(int row) const
 {
     const DeviceId& device = m_inputs[row].device;
-    return std::max(FindDevice(device.type, device.specifier), 0);
+    return FindDevice(device.type, device.specifier);
 }
 
 void DV2DListCtrl::Fill()
@@ -50,26 +50,34 @@ void DV2DListCtrl::Fill()
     const int shown = std::min(static_cast<int>(devices.size()), MostDevicesShown);
     for (int row = 0; row < std::ssize(m_inputs); ++row) {
         InsertRow(row, QString::number(row + 1));
-        SetCellCombo(row, DeviceColumn, true, devices, shown, DeviceOf(row));
+        SetCellCombo(row, DeviceColumn, true, devices, shown, std::max(DeviceOf(row), 0));
+        // One that is missing stays until the user chooses another.
+        SetCellText(row, DeviceColumn, GetDeviceName(m_inputs[row].device.type, m_inputs[row].device.specifier));
         FillChannel(row);
     }
 }
 
 void DV2DListCtrl::FillChannel(int row)
 {
-    if (GetColumnCount() <= ChannelColumn || DeviceCount() == 0)
+    if (GetColumnCount() <= ChannelColumn)
         return;
-    const QStringList& channels = GetDevice(DeviceOf(row)).channelNames;
+    const int device = DeviceOf(row);
+    const QStringList channels = IsConfiguredDevice(device) ? GetDevice(device).channelNames : QStringList();
     SetCellComboByText(row, ChannelColumn, true, channels,
                        std::max(static_cast<int>(channels.size()), LeastChannelsShown), m_inputs[row].channelName,
                        true);
+    if (!m_inputs[row].channelName.isEmpty())
+        SetCellText(row, ChannelColumn, m_inputs[row].channelName);
 }
 
 void DV2DListCtrl::OnCellChoiceSelected(int row, int column, int index)
 {
     if (column != DeviceColumn || !IsConfiguredDevice(index))
         return;
-    m_inputs[row].device = GetDevice(index).Id();
+    DV2DInputDeviceInfo& input = m_inputs[row];
+    input.device = GetDevice(index).Id();
+    if (!GetDevice(index).channelNames.contains(input.channelName))
+        input.channelName.clear();
     FillChannel(row);
 }
 

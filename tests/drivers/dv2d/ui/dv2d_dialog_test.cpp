@@ -6,6 +6,9 @@
 #include "engine/devices/commands/command_processor.h"
 #include "support/test_engine.h"
 #include "support/ui/dialog_driver.h"
+#include "support/ui/list_driver.h"
+
+#include <QListWidget>
 
 #include <gmock/gmock.h>
 
@@ -65,4 +68,35 @@ TEST(DV2DDialog, EditsTheInputsOfEachMode)
         .OnMessage("DV2D configuration error");
     EXPECT_TRUE(EditDeviceSettings(index));
     EXPECT_EQ(settings.mode, DV2DMode::MIV);
+}
+
+TEST(DV2DDialog, KeepsAnInputWhoseDeviceOrChannelIsMissing)
+{
+    TestEngine engine;
+    RegisterAllDriverDialogs();
+    const int meter = engine.devices.AddSimulated(3);
+    SendDeviceCommand(DEV_CMD_GET_CHANNEL_NAMES, meter);
+    const int index = engine.devices.Add(DeviceType::DV2D);
+    SendDeviceCommand(DEV_CMD_SET_DEFAULTS, index);
+    DV2DSettings& settings = DV2DDriver::SettingsOf(GetDevice(index));
+    const DeviceId present = GetDevice(meter).Id();
+    const std::vector<DV2DInputDeviceInfo> inputs{{{present.type, 7}, "2"}, {present, "gone"}, {present, "3"}};
+    settings.inputs = inputs;
+    DialogDriver user;
+    user.OnDialog([](QWidget& dialog) { Click(dialog, IdOk); }).OnMessage("Device not found in device manager");
+    ASSERT_TRUE(EditDeviceSettings(index));
+    EXPECT_EQ(settings.inputs, inputs);
+
+    user.OnDialog([](QWidget& dialog) {
+        auto& list = Control<DV2DListCtrl>(dialog, Dialog::IdInputs);
+        for (const int row : {0, 1}) {
+            ClickCellAt(list, row, DV2DListCtrl::DeviceColumn);
+            auto* choices = QApplication::activePopupWidget()->findChild<QListWidget*>();
+            QTest::mouseClick(choices->viewport(), Qt::LeftButton, {}, {10, 5});
+        }
+        Click(dialog, IdOk);
+    });
+    ASSERT_TRUE(EditDeviceSettings(index));
+    EXPECT_EQ(settings.inputs[0], (DV2DInputDeviceInfo{present, "2"}));
+    EXPECT_EQ(settings.inputs[1], (DV2DInputDeviceInfo{present, GetDevice(meter).channelNames[0]}));
 }
