@@ -33,6 +33,19 @@ void NameChannels(DeviceType type, std::vector<DeviceChannelInfo>& table)
 
 } // namespace
 
+DeviceStatus ListYRecorderChannels(const DriverCall& call, std::vector<DeviceChannelInfo>& table)
+{
+    const RaisedTimeout timeout(call.index, InfoTimeout);
+    if (!IsUR1000Family(call.device.type))
+        StringToDevice(call.index, "IM2\r\n");
+    StringToDevice(call.index, BuildYRecorderUnitRequest(call.device));
+    table.resize(std::max(call.device.channels, 0));
+    const DeviceStatus status = ReadChannelList(call.index, YRecorderLayoutOf(call.device.type).channelLine, table);
+    AskStatusLine(call.index);
+    NameChannels(call.device.type, table);
+    return status;
+}
+
 YRecorderDriver::YRecorderDriver() : Driver("Y-RECORDER", YRecorderTypes()) {}
 
 DriverAnswer YRecorderDriver::CopySettings(const DriverCall& call, DeviceInterfaceData& target)
@@ -67,18 +80,12 @@ DriverAnswer YRecorderDriver::GetDeviceInfo(const DriverCall& call)
     if (!CheckDeviceCommunication(call.index))
         return DEV_STATUS_ERROR;
     SleepMilliseconds(PauseBeforeInfo);
-    const OpenedDevice opened(call.index, InfoTimeout);
+    const OpenedDevice opened(call.index);
     if (!opened)
         return opened.FailureStatus();
-    if (!IsUR1000Family(call.device.type))
-        StringToDevice(call.index, "IM2\r\n");
-    StringToDevice(call.index, BuildYRecorderUnitRequest(call.device));
-    std::vector<DeviceChannelInfo> table(std::max(call.device.channels, 0));
-    const DeviceStatus status = ReadChannelList(call.index, YRecorderLayoutOf(call.device.type).channelLine, table);
-    AskStatusLine(call.index);
-    if (status != DEV_STATUS_CONTINUE)
+    std::vector<DeviceChannelInfo> table;
+    if (const DeviceStatus status = ListYRecorderChannels(call, table); status != DEV_STATUS_CONTINUE)
         return status;
-    NameChannels(call.device.type, table);
     call.own.channelInfo = std::move(table);
     return DEV_STATUS_CONTINUE;
 }

@@ -17,3 +17,6 @@ protected:
     DriverAnswer EndMeasurement(const DriverCall& call) override;
     DriverAnswer OtherCommand(const DriverCall& call) override;
 };
+
+/// All channels of the selected device, by their names in projects.
+DeviceStatus ListYRecorderChannels(const DriverCall& call, std::vector<DeviceChannelInfo>& table);

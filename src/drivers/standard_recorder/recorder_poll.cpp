@@ -2,8 +2,10 @@
 
 #include "common/time/clock.h"
 #include "common/time/waits.h"
+#include "drivers/kit/device_channels.h"
 #include "drivers/kit/recorder/recorder_block.h"
 #include "drivers/kit/recorder/recorder_clock.h"
+#include "drivers/standard_recorder/recorder_driver.h"
 #include "drivers/standard_recorder/recorder_models.h"
 #include "engine/devices/connection/device_io.h"
 #include "engine/devices/ports/xgpib.h"
@@ -13,6 +15,7 @@ namespace {
 constexpr int HeadSize = 8;
 constexpr int TimeOffset = 2;
 constexpr int ValueSize = 2;
+constexpr double RecoveryPause = 5;
 constexpr double ClockTolerance = 2;
 constexpr double ClockLead = 1;
 constexpr int PauseAfterClock = 500;
@@ -33,6 +36,8 @@ DeviceScanValue DecodeValue(std::uint16_t raw, const YRecorderLayout& layout, fl
 }
 
 } // namespace
+
+YRecorderPoll::YRecorderPoll() : SteppedPoll({.recoveryPause = RecoveryPause, .recoveryChecksSetup = true}) {}
 
 SteppedPoll::Request YRecorderPoll::MakeRequest(const DriverCall& call, int)
 {
@@ -98,6 +103,15 @@ void YRecorderPoll::ScanDone(const DriverCall& call)
         FollowScanClock(call, ClockTolerance, SetYRecorderClock);
     else
         call.own.lastClockCheckTime = GetLocalTimeSeconds();
+}
+
+bool YRecorderPoll::Recover(const DriverCall& call, std::stop_token)
+{
+    std::vector<DeviceChannelInfo> channels;
+    if (ListYRecorderChannels(call, channels) == DEV_STATUS_ERROR)
+        return false;
+    KeepsChannelTable(call, channels);
+    return true;
 }
 
 bool SetYRecorderClock(const DriverCall& call, bool, const std::stop_token&)

@@ -6,10 +6,14 @@
 
 /// Polls a standard recorder for its present values.
 class YRecorderPoll : public SteppedPoll {
+public:
+    YRecorderPoll();
+
 protected:
     Request MakeRequest(const DriverCall& call, int number) override;
     Reply TakeReply(const DriverCall& call, int number, QByteArrayView received, ScanRecord record) override;
     void ScanDone(const DriverCall& call) override;
+    bool Recover(const DriverCall& call, std::stop_token stop) override;
     void Transmit(const DriverCall& call, QByteArrayView bytes, int longestReply) override;
 
 private:

@@ -1,8 +1,11 @@
 #include "common/format.h"
 #include "common/time/clock.h"
+#include "drivers/kit/device_jobs.h"
+#include "drivers/kit/management/device_editing.h"
 #include "drivers/kit/management/setup_transfer.h"
 #include "drivers/standard_recorder/channel_setup.h"
 #include "engine/devices/commands/device_update_info.h"
+#include "engine/devices/connection/device_suspension.h"
 #include "standard_recorder_rig.h"
 #include "support/gpib_bus.h"
 #include "support/outage.h"
@@ -109,6 +112,47 @@ TEST_F(StandardRecorders, OneThatIsSwitchedOffCostsTheOthersNothing)
     EXPECT_GT(outage.lastValue, 0);
     EXPECT_GE(outage.missedScans, 10);
     EXPECT_EQ(outage.scansLostByOthers, 0);
+}
+
+TEST_F(StandardRecorders, HaveNoValueOnAScaleFromBeforeAnOutageOrASuspension)
+{
+    Connect(DeviceType::HR2300, StandardRecorder::HR2300);
+    device().timeout = ShortTimeout;
+    device().retries = 0;
+    const auto project = engine.MakeProject(index);
+    ASSERT_EQ(engine.Start(*project), StartResult::Started) << user.shown.join('\n').toStdString();
+    const auto record = [&](int seconds) {
+        for (int pass = 0; pass < seconds * 20; ++pass) {
+            engine.clock.Advance(IsDeviceJobRunning(index) ? 0 : 0.05);
+            engine.Pass();
+            std::this_thread::sleep_for(std::chrono::milliseconds(2));
+        }
+    };
+    const auto setDecimals = [&](int decimals) {
+        const std::scoped_lock lock(recorder.mutex);
+        recorder.channels[0].decimals = decimals;
+    };
+    record(3);
+    EXPECT_EQ(project->channels[0].run.current.value, 12.5f);
+
+    line.StopServing();
+    record(5);
+    setDecimals(2);
+    recorder.Serve(line);
+    record(15);
+    EXPECT_EQ(device().lastStatus, DEV_STATUS_CONTINUE);
+    EXPECT_FALSE(project->channels[0].run.current.IsValid());
+    QueryDeviceInfo(index);
+    record(3);
+    EXPECT_EQ(project->channels[0].run.current.value, 1.25f);
+
+    ASSERT_TRUE(SuspendDevice(index, SuspendMode::Skipped));
+    record(3);
+    setDecimals(1);
+    ASSERT_TRUE(SuspendDevice(index, SuspendMode::Running));
+    record(10);
+    EXPECT_FALSE(project->channels[0].run.current.IsValid());
+    engine.Stop(*project);
 }
 
 TEST_F(StandardRecorders, TakeNoValueFromABadReply)
