@@ -103,6 +103,7 @@ public:
                                       {"XD23", "XD023,COM,ENERG"},
                                       {"AO31", "AO031,AO,COM,10V,-10000,10000,0"},
                                       {"AO32", "AO032,AO,TRANS,10V,-10000,10000,0,1"}};
+    int decimals = 1; ///< Of channel 1.
     bool littleEndian = false;
     bool recording = false;
     bool computing = false;
@@ -231,7 +232,7 @@ private:
             line += channel > 100 ? 'A' + QByteArray::number(channel - 100).rightJustified(3, '0')
                                   : QByteArray::number(channel).rightJustified(3, '0') + ' ';
             line += QByteArray(channel == 1 ? "^C" : "V").leftJustified(6) + ',';
-            lines += line + (channel == 1 ? "  1" : channel > 30 && channel < 100 ? "  3" : "  0");
+            lines += line + "  " + QByteArray::number(channel == 1 ? decimals : channel > 30 && channel < 100 ? 3 : 0);
         }
         return lines;
     }

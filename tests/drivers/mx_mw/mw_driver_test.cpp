@@ -3,6 +3,7 @@
 #include "common/files/crc_trailer.h"
 #include "common/files/folders.h"
 #include "drivers/kit/device_jobs.h"
+#include "drivers/kit/management/device_editing.h"
 #include "drivers/kit/management/setup_transfer.h"
 #include "drivers/kit/opened_device.h"
 #include "drivers/mx_mw/mw/mw_card.h"
@@ -13,6 +14,7 @@
 #include "engine/devices/commands/device_update_info.h"
 #include "engine/devices/config/local_config.h"
 #include "engine/devices/connection/device_io.h"
+#include "engine/devices/connection/device_suspension.h"
 #include "engine/devices/io_lists/digital_outputs.h"
 #include "engine/devices/io_lists/io_lists.h"
 #include "engine/devices/last_device_error.h"
@@ -355,6 +357,51 @@ TEST_F(MW100Recording, AnInterruptionIsFilledFromTheUnitsMemory)
         EXPECT_EQ(blocks[scan].values[0]->status, 0) << scan;
         EXPECT_NEAR(blocks[scan].values[0]->value, blocks[0].values[0]->value + 0.1 * scan, 0.11) << scan;
         EXPECT_NEAR(blocks[scan].values[10]->value, blocks[0].values[10]->value + 2.0 * scan, 2.1) << scan;
+    }
+}
+
+TEST_F(MW100Recording, HasNoValueOnAScaleFromBeforeAnOutageOrASuspension)
+{
+    Start(Rate1s, Rate1s, 1);
+    const auto setDecimals = [this](int decimals) {
+        const std::scoped_lock lock(unit.mutex);
+        unit.decimals = decimals;
+    };
+    Record(3);
+    ASSERT_TRUE(SuspendDevice(index, SuspendMode::Skipped));
+    Record(10);
+    ASSERT_TRUE(SuspendDevice(index, SuspendMode::Running));
+    Record(10);
+    EXPECT_TRUE(project->channels[0].run.current.IsValid());
+
+    unit.peer.Vanish();
+    answers = false;
+    Record(10);
+    setDecimals(2);
+    answers = true;
+    unit.peer.Return();
+    unit.Serve();
+    Record(20);
+    EXPECT_EQ(GetDevice(index).lastStatus, DEV_STATUS_CONTINUE);
+    EXPECT_FALSE(project->channels[0].run.current.IsValid());
+    QueryDeviceInfo(index);
+    Record(10);
+    EXPECT_TRUE(project->channels[0].run.current.IsValid());
+
+    ASSERT_TRUE(SuspendDevice(index, SuspendMode::Skipped));
+    Record(3);
+    setDecimals(1);
+    ASSERT_TRUE(SuspendDevice(index, SuspendMode::Running));
+    Record(10);
+    EXPECT_FALSE(project->channels[0].run.current.IsValid());
+
+    const std::vector<DecodedBlock> blocks = StopAndDecode();
+    ASSERT_GE(blocks.size(), 70u);
+    // As many tenths as seconds, and later hundredths.
+    for (const DecodedBlock& block : blocks) {
+        const double seconds = block.time - blocks[0].time;
+        if (block.values[0]->status == 0)
+            EXPECT_NEAR(block.values[0]->value, seconds / (seconds < 35 ? 10 : 100), 0.02);
     }
 }
 

@@ -3,10 +3,12 @@
 #include "common/format.h"
 #include "common/log/log.h"
 #include "common/time/clock.h"
+#include "drivers/kit/device_channels.h"
 #include "drivers/kit/device_jobs.h"
 #include "drivers/kit/downloads/downloaded_scans.h"
 #include "drivers/kit/driver_with_settings.h"
 #include "drivers/mx_mw/mw/mw_acquisition.h"
+#include "drivers/mx_mw/mw/mw_unit.h"
 #include "engine/devices/commands/command_processor.h"
 #include "engine/devices/config/device_files.h"
 #include "engine/devices/connection/device_connection.h"
@@ -58,7 +60,7 @@ std::optional<MWRecordRange> ReadRange(int index, const MWScanGroup& group)
 } // namespace
 
 MWPoll::MWPoll(const DriverCall& call)
-    : SteppedPoll({.timeoutRestarts = true, .recoveryPause = RecoveryPause}),
+    : SteppedPoll({.timeoutRestarts = true, .recoveryPause = RecoveryPause, .recoveryChecksSetup = true}),
       m_groups(DriverWithSettings<MWDeviceConfig>::SettingsOf(call.own), call.device.channelInfo),
       m_isFast(m_groups.groups.front().interval < SlowestFastInterval), m_positions(m_groups.groups.size()),
       m_lastAccess(GetPerformanceSeconds())
@@ -261,6 +263,11 @@ bool MWPoll::Recover(const DriverCall& call, std::stop_token stop)
     // A setup that was sent meanwhile may have switched channels on or off.
     m_groups = MWScanGroups(settings, call.device.channelInfo);
     m_positions.assign(m_groups.groups.size(), {});
+    std::vector<DeviceChannelInfo> channels;
+    if (ListMWChannels(call, settings, channels) == DEV_STATUS_ERROR)
+        return false;
+    if (!KeepsChannelTable(call, channels))
+        return true;
     if (call.device.interfaceType != InterfaceType::ETHERNET || !IsGapFillingAfterReconnectOn() ||
         LastDeliveryTime() <= 0)
         return true;

@@ -184,30 +184,16 @@ bool IsOutput(const QString& name, const MXEquipment& equipment)
 
 DeviceStatus ReadChannelTable(const DriverCall& call, MWDeviceConfig& settings)
 {
-    const QStringList names = settings.ChannelNames();
-    if (names.isEmpty())
-        return DEV_STATUS_CONTINUE;
-    const RecorderReply reply = AskRecorder(call.index, "FE 1,1," + ToCodePage(names.back()));
-    if (!reply.IsList())
-        return DEV_STATUS_ERROR;
-    std::vector<DeviceChannelInfo> table = MakeChannelTable(names);
-    int mathFound = 0;
-    for (const QByteArray& line : reply.lines) {
-        if (line.size() != ChannelLineLength)
-            continue;
-        const QString name = NameInLine(line);
-        const auto channel = std::ranges::find(table, name, &DeviceChannelInfo::name);
-        if (channel != table.end()) {
-            TakeChannelLine(line, *channel);
-            mathFound += channel->used && IsMathLine(line);
-        } else if (!IsOutput(name, settings)) {
-            ServiceMessageText(
-                Format(text::DeviceNotConfigured, GetDeviceTypeName(call.device.type), call.device.specifier));
-            return DEV_STATUS_EXCEPTION;
-        }
-    }
+    std::vector<DeviceChannelInfo> table;
+    const DeviceStatus status = ListMWChannels(call, settings, table);
+    if (status == DEV_STATUS_EXCEPTION)
+        ServiceMessageText(
+            Format(text::DeviceNotConfigured, GetDeviceTypeName(call.device.type), call.device.specifier));
+    if (status != DEV_STATUS_CONTINUE || table.empty())
+        return status;
+    settings.mathFound = static_cast<int>(std::ranges::count_if(
+        table, [](const DeviceChannelInfo& channel) { return channel.used && channel.name.startsWith('A'); }));
     call.own.channelInfo = std::move(table);
-    settings.mathFound = mathFound;
     return DEV_STATUS_CONTINUE;
 }
 
@@ -228,6 +214,29 @@ std::optional<int> MWChannelDecimals(QByteArrayView line)
     if (line.size() <= DecimalsColumn || !NumberScanner(line.sliced(DecimalsColumn)).Read(decimals))
         return std::nullopt;
     return std::clamp(decimals, 0, MostDecimals);
+}
+
+DeviceStatus ListMWChannels(const DriverCall& call, const MWDeviceConfig& settings,
+                            std::vector<DeviceChannelInfo>& table)
+{
+    const QStringList names = settings.ChannelNames();
+    if (names.isEmpty())
+        return DEV_STATUS_CONTINUE;
+    const RecorderReply reply = AskRecorder(call.index, "FE 1,1," + ToCodePage(names.back()));
+    if (!reply.IsList())
+        return DEV_STATUS_ERROR;
+    table = MakeChannelTable(names);
+    for (const QByteArray& line : reply.lines) {
+        if (line.size() != ChannelLineLength)
+            continue;
+        const QString name = NameInLine(line);
+        const auto channel = std::ranges::find(table, name, &DeviceChannelInfo::name);
+        if (channel != table.end())
+            TakeChannelLine(line, *channel);
+        else if (!IsOutput(name, settings))
+            return DEV_STATUS_EXCEPTION;
+    }
+    return DEV_STATUS_CONTINUE;
 }
 
 std::optional<MWDeviceConfig> GetMWConfig(int index, const MWDeviceConfig& settings, TestReport report)

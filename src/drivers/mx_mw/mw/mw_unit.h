@@ -13,6 +13,9 @@
 std::optional<MWDeviceConfig> GetMWConfig(int index, const MWDeviceConfig& settings,
                                           TestReport report = TestReport::OnFailure);
 
+/// All channels of the selected device. `DEV_STATUS_EXCEPTION` when it has some that the settings do not know.
+DeviceStatus ListMWChannels(const DriverCall& call, const MWDeviceConfig& settings,
+                            std::vector<DeviceChannelInfo>& table);
 /// The answer to `DEV_CMD_GET_DEVICE_INFO`: reads the channel table. `DEV_STATUS_CONFIG_DIFFERS` when the unit has
 /// other modules than the settings say.
 DeviceStatus GetMWDeviceInfo(const DriverCall& call, MWDeviceConfig& settings);
