@@ -102,7 +102,7 @@ DriverAnswer ModbusDriver::ListDigitalOutputs(const DriverCall& call)
 {
     const std::vector<ModbusChannelInfo>& list = SettingsOf(call.own).writeList;
     for (int number = 0; number < std::ssize(list); ++number) {
-        if (list[number].outputKind != ModbusOutputKind::Analog)
+        if (list[number].outputKind != ModbusOutputKind::Analog && list[number].CanBeWritten())
             RegisterDigitalOutput(MakeDigitalOutput(call.index, number));
     }
     return DEV_STATUS_CONTINUE;
@@ -113,7 +113,7 @@ DriverAnswer ModbusDriver::ListAnalogOutputs(const DriverCall& call)
     const std::vector<ModbusChannelInfo>& list = SettingsOf(call.own).writeList;
     call.own.analogOutputCount = 0;
     for (int number = 0; number < std::ssize(list); ++number) {
-        if (list[number].outputKind == ModbusOutputKind::Analog) {
+        if (list[number].outputKind == ModbusOutputKind::Analog && list[number].CanBeWritten()) {
             AddAnalogOutput(MakeAnalogOutput(call.index, number, Format("AO%d", number + 1)));
             ++call.own.analogOutputCount;
         }

@@ -1,8 +1,11 @@
 #include "drivers/modbus/modbus_outputs.h"
 
+#include "common/format.h"
+#include "common/log/log.h"
 #include "common/numbers/number_scanner.h"
 #include "common/numbers/number_text.h"
 #include "drivers/modbus/modbus_values.h"
+#include "engine/devices/table/device_table.h"
 #include "engine/settings/startup/startup_settings.h"
 
 namespace {
@@ -35,7 +38,7 @@ std::optional<PendingValue> CurrentValue(const ModbusSettings& settings, DeviceO
         if (number < 0 || number >= std::ssize(settings.writeList))
             continue;
         const ModbusChannelInfo& entry = settings.writeList[number];
-        if (entry.outputKind == ModbusOutputKind::Coil || entry.format <= ModbusFormat::INT32)
+        if (entry.CanBeWritten() && (entry.outputKind == ModbusOutputKind::Coil || entry.format <= ModbusFormat::INT32))
             return PendingValue{&entry, value};
     }
 }
@@ -49,6 +52,10 @@ void WriteModbusPresets(int deviceIndex, const ModbusSettings& settings)
         const auto value = static_cast<float>(ParseFloatValue(entry.preset, &isNumber));
         if (entry.preset.trimmed().isEmpty() || (!isNumber && value == 0))
             continue;
+        if (!entry.CanBeWritten()) {
+            WriteLogLine(Format("%s: there is no output address %d", GetDevice(deviceIndex).name, entry.address));
+            continue;
+        }
         const QByteArray registers = EncodeModbusValue(entry.format, value, settings.swapWords);
         if (entry.outputKind == ModbusOutputKind::Coil)
             ModbusWriteCoil(deviceIndex, entry.address, value != 0);

@@ -45,7 +45,16 @@ struct ModbusChannelInfo {
     ModbusOutputKind outputKind = ModbusOutputKind::Analog;
     QString preset = {}; ///< written when a measurement starts
 
+    /// Registers and coils of a write list.
+    static constexpr int HighestOutputAddress = 65536;
+
     int RegisterCount() const;
+    /// Frames have no room for other addresses, and would write to another register. Write list.
+    bool CanBeWritten() const
+    {
+        const int last = address + (outputKind == ModbusOutputKind::Coil ? 1 : RegisterCount()) - 1;
+        return address >= 1 && last <= HighestOutputAddress;
+    }
     /// With this range the channel shows the number that the device has.
     bool HasRawRange() const;
     void SetRawRange();

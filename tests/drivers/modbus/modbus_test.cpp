@@ -268,6 +268,23 @@ TEST_P(Modbus, WritesPresetsCoilListsAndOutputs)
     EXPECT_FALSE(server->Coil(19));
 }
 
+TEST_P(Modbus, WritesToNoOtherRegisterThanThatOfTheList)
+{
+    using enum ModbusOutputKind;
+    settings.writeList = {{.address = 65536 + 1, .preset = "7"},
+                          {.address = 65536 + 2, .outputKind = Digital},
+                          {.address = 65536 + 3, .outputKind = Coil, .preset = "1"}};
+    ASSERT_EQ(Prepare(), DEV_STATUS_CONTINUE);
+    WriteAnalogOutputByName(device.name + ": AO1", 7);
+    SendDeviceCommand(DEV_CMD_WRITE_OUTPUT_VALUE, index);
+    SetDigitalOutputByName(device.name + ": DO2", true);
+    SetDigitalOutputByName(device.name + ": DO3", true);
+    SetDigitalOutputs();
+    WriteOutputs();
+    EXPECT_THAT(server->Holding(0, 3), ElementsAre(0, 0, 0));
+    EXPECT_FALSE(server->Coil(2));
+}
+
 TEST_P(Modbus, TheDeviceTestReadsTheSerialNumber)
 {
     server->SetHolding(10, {0x4142, 0x4300, 0x0001});

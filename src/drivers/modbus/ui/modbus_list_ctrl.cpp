@@ -85,10 +85,12 @@ QString TextOf(const ModbusChannelInfo& entry, Column column)
 }
 
 /// Beeps when the column does not take the text.
-bool CheckText(Column column, const QString& typed)
+bool CheckText(ModbusListCtrl::Direction direction, Column column, const QString& typed)
 {
     bool fits = true;
-    if (column == Address)
+    if (column == Address && direction == ModbusListCtrl::Direction::Write)
+        fits = IsNumberInRange(typed.trimmed(), FirstOutputAddress, ModbusChannelInfo::HighestOutputAddress);
+    else if (column == Address)
         fits = !typed.isEmpty() && IsNumberInRange(typed.trimmed(), 0, HighestAddress);
     else if (column != Unit && column != Tag)
         ParseFloatValue(typed, &fits);
@@ -193,7 +195,7 @@ bool ModbusListCtrl::OnCellEditEnd(int row, int column, QString& typed)
 {
     ModbusChannelInfo& entry = m_entries.at(row);
     const Column edited = m_columns.at(column);
-    if (typed != TextOf(entry, edited) && CheckText(edited, typed))
+    if (typed != TextOf(entry, edited) && CheckText(m_direction, edited, typed))
         SetText(entry, edited, typed);
     typed = TextOf(entry, edited);
     return true;
@@ -212,7 +214,8 @@ bool ModbusListCtrl::OnColumnClick(int position)
     } else if (!look.choices.isEmpty()) {
         if (const int choice = RunSelectionWindow(look.choices, caption); choice >= 0)
             ChangeMarked([&](ModbusChannelInfo& entry) { SetChoice(entry, column, choice); });
-    } else if (const auto typed = ShowInputWindow({caption, look.maxLength}); typed && CheckText(column, *typed)) {
+    } else if (const auto typed = ShowInputWindow({caption, look.maxLength});
+               typed && CheckText(m_direction, column, *typed)) {
         ChangeMarked([&](ModbusChannelInfo& entry) {
             if (!isLimit || entry.format == ModbusFormat::INT)
                 SetText(entry, column, *typed);
