@@ -75,7 +75,6 @@ void KeepValue(AnalogOutputInfo& output, const AnalogOutputInfo& before)
     output.status = before.status;
     output.pending = before.pending;
     output.sent = before.sent;
-    output.lastSentValue = before.lastSentValue;
     output.lastWriteTime = before.lastWriteTime;
 }
 

@@ -103,6 +103,16 @@ TEST_F(ProjectOutputs, AnAnalogOutputFollowsValidValuesBeyondItsDeadBand)
     EXPECT_EQ(device.AnalogOutput(1), 0.0f);
 }
 
+TEST_F(ProjectOutputs, AfterAChangeOfTheDeviceSettingsTheFirstValueIsWrittenWhateverTheDeadBand)
+{
+    channel.settings.outputs[0] = {.outputName = "ADC - 1: AO1", .useDeadBand = true, .deadBand = 5};
+    UpdateOutputUseFlag(*project);
+    EXPECT_EQ(OutputFor({0, 10}), 10.0f);
+    InitDeviceIoLists();
+    EXPECT_EQ(OutputFor({0, 11}), 11.0f);
+    EXPECT_EQ(OutputFor({0, 12}), 11.0f);
+}
+
 TEST_F(ProjectOutputs, MissingOutputsAreNamed)
 {
     project->channels[1].settings.alarmAnalogOutputs[4] = {true, "Gone"};
