@@ -265,8 +265,16 @@ void JoinRunningProjects(CProject& project)
     project.run.state.Set(RunState::Measuring);
 }
 
-/// A program that was killed may have left them on. Those of alarms are renewed by the first scan.
-void RenewPulsedOutputs(const CProject& project)
+bool IsScannedByAnother(const CProject& project, int device)
+{
+    return std::ranges::any_of(*TheEngine().RunningProjects(), [&](const auto& running) {
+        return running.get() != &project && GetScanDeviceSlot(*running, device) >= 0;
+    });
+}
+
+/// A program that was killed may have left pulsed ones on. Those of alarms are renewed by the first scan. What somebody
+/// has switched on by hand has gone off if its device was without power between two measurements.
+void RenewOutputs(const CProject& project)
 {
     const auto settings = Settings();
     const QStringList pulsed = PulsedOutputNames(project.settings.screens);
@@ -281,6 +289,10 @@ void RenewPulsedOutputs(const CProject& project)
     bool anyToSend = false;
     for (const QString& name : names)
         anyToSend |= RenewUnknownDigitalOutput(name);
+    for (const ScanDeviceEntry& entry : project.scanDevices) {
+        if (entry.deviceIndex >= 0 && !IsScannedByAnother(project, entry.deviceIndex))
+            anyToSend |= RenewDigitalOutputsLeftOn(entry.deviceIndex);
+    }
     if (anyToSend)
         SetDigitalOutputs();
 }
@@ -339,7 +351,7 @@ StartResult AddProject(CProject& project, bool unattended, StartOptions options)
     PaintBetweenSteps();
     JoinRunningProjects(project);
     if (RunAllows(project, TestAction::DigitalOutputs))
-        RenewPulsedOutputs(project);
+        RenewOutputs(project);
     BeginFirstRecording(project, options);
     PaintBetweenSteps();
     UpdateExternalControl();

@@ -182,6 +182,19 @@ bool RenewUnknownDigitalOutput(const QString& name)
     return true;
 }
 
+bool RenewDigitalOutputsLeftOn(int deviceIndex)
+{
+    const auto list = DigitalOutputList();
+    bool any = false;
+    for (const DigitalOutputInfo& output : list) {
+        if (output.deviceIndex != deviceIndex || !TestBit(outputStates.current, output.listIndex))
+            continue;
+        SetBit(outputStates.forced, output.listIndex);
+        any = true;
+    }
+    return any;
+}
+
 void ClearRequestedDigitalOutputs()
 {
     const auto list = DigitalOutputList();

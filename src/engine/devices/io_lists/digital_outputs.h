@@ -21,6 +21,9 @@ void ForceDigitalOutput(int listIndex);
 /// The same for an output of a running device that this run of the program has not switched yet, so that an earlier one
 /// may have left it on. False for any other.
 bool RenewUnknownDigitalOutput(const QString& name);
+/// The same for those of the device that this run of the program has left on. It may have been off since. False when
+/// there are none.
+bool RenewDigitalOutputsLeftOn(int deviceIndex);
 /// Withdraws all wishes made by name or index. The next `SetDigitalOutputs` switches off also what this run of the
 /// program has left on at devices that are no longer in use.
 void ClearRequestedDigitalOutputs();

@@ -243,6 +243,19 @@ TEST_F(Polling, ADeviceThatComesBackGetsItsOutputsAgainOnceAMinute)
     EXPECT_EQ(meter.Count(DEV_CMD_WRITE_OUTPUT_VALUE), 1);
 }
 
+TEST_F(Polling, AnOutputLeftOnIsSwitchedOnAgainByTheNextMeasurementSinceItsDeviceMayHaveBeenOff)
+{
+    meter.OfferIo(0, 2, 0);
+    Start();
+    ASSERT_TRUE(SetDigitalOutputByName("ADC - 1: DO1", true));
+    SetDigitalOutputs();
+    engine.Stop(*project);
+    meter.ForgetCommands();
+    Start();
+    EXPECT_TRUE(IsDigitalOutputSet("ADC - 1: DO1"));
+    EXPECT_EQ(meter.Count(DEV_CMD_SET_DIGITAL_OUTPUTS), 1);
+}
+
 TEST_F(Polling, ADeviceThatOnlySwitchesIsToldAgainWhatItHasMissed)
 {
     ScriptedDevice& relays = engine.devices.AddScripted(0);
