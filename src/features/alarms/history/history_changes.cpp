@@ -249,14 +249,22 @@ std::optional<QByteArray> WithComment(QByteArrayView content, const AlarmHistory
     return kept.append(content).insert(*place, commentLine);
 }
 
-bool RewriteComment(const AlarmHistoryListInfo& entry, const QByteArray& commentLine)
+bool RewriteComment(const CProject& project, const AlarmHistoryListInfo& entry, const QByteArray& commentLine)
 {
     // A line that was appended between the reading and the writing would be lost.
     std::scoped_lock lock(TheSaveManager());
     const QByteArray content = ReadFileToBuffer(entry.fileName);
     const std::optional<QByteArray> changed = WithComment(content, entry, commentLine);
     // Without the month, the name would be that of the alarm states that the project goes on with.
-    return changed && WriteWholeFile(entry.fileName + ".abak", content) && WriteWholeFile(entry.fileName, *changed);
+    if (!changed || !WriteWholeFile(entry.fileName + ".abak", content) || !WriteWholeFile(entry.fileName, *changed))
+        return false;
+    if (SavesSecondCopy(project)) {
+        TheSaveManager().SaveData({.kind = SaveKind::SecondCopy,
+                                   .path = MakeCompanionFileName(GetAdditionalSaveName(project), entry.fileName),
+                                   .data = *changed,
+                                   .flags = SaveFlag::Rewrite});
+    }
+    return true;
 }
 
 bool ChangeComment(CProject& project, CommentRequest request)
@@ -277,7 +285,7 @@ bool ChangeComment(CProject& project, CommentRequest request)
                                                      .eventTime = entry->loggedStartTime,
                                                      .loggedName = entry->alarmName,
                                                      .loggedNumber = entry->channel});
-    if (logged == 0 || !RewriteComment(*entry, lines.project))
+    if (logged == 0 || !RewriteComment(project, *entry, lines.project))
         return false;
 
     request.alarm.ackTime = entry->ackTime;

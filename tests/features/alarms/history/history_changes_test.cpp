@@ -134,6 +134,17 @@ TEST_F(HistoryChanges, ACommentIsAddedReplacedAndRemovedInPlace)
     EXPECT_TRUE(AuditLines(AuditAction::AlarmCommentChanged).value(1).endsWith(": zweite Änderung (first)"));
 }
 
+TEST_F(HistoryChanges, AChangedCommentReachesTheSecondCopy)
+{
+    QDir().mkpath(TestPath("copy"));
+    project.settings.secondCopy = {true, TestPath("copy")};
+    rig.Current().clear();
+    const AlarmHistoryListInfo entry = Acknowledge({0}, "first")[0];
+    ASSERT_TRUE(ChangeEntryComment(project, entry, "second"));
+    TheSaveManager().Drain();
+    EXPECT_EQ(ReadFileToBuffer(TestPath("copy/Plant.alm2024_05")), ReadFileToBuffer(file));
+}
+
 TEST_F(HistoryChanges, AnAlarmWhoseStartWasCorrectedIsFoundUnderBothTimes)
 {
     const TimeValue logged = Read()[0].startTime;
