@@ -131,6 +131,17 @@ RAReportInfo ReadReport(PayloadReader& reader, const CProject& project)
     return report;
 }
 
+/// Clients do not send them.
+void KeepEnteredValues(RAReportInfo& report, const RAReportInfo& stored)
+{
+    const auto question = [](const RAReportItemInfo& item) { return std::tie(item.text, item.formula); };
+    for (RAReportItemInfo& item : report.items) {
+        const auto same = std::ranges::find(stored.items, question(item), question);
+        if (same != stored.items.end())
+            item.enteredValue = same->enteredValue;
+    }
+}
+
 RemoteAnswer SendDefinition(ZClient& client, const CProject& view, ZServCommand command, const QByteArray& text)
 {
     const auto refused = AskNumber(client, view.remote.serverConnection, command,
@@ -197,11 +208,13 @@ bool TakeAnalysis(CProject& project, PayloadReader reader)
 bool TakeReport(CProject& project, PayloadReader reader)
 {
     const QString name = reader.Line();
-    const RAReportInfo report = ReadReport(reader, project);
+    RAReportInfo report = ReadReport(reader, project);
     const std::vector<RAReportInfo>& reports = project.settings.reports;
     const auto stored = name.isEmpty() ? reports.end() : std::ranges::find(reports, name, &RAReportInfo::name);
     if (stored != reports.end() && stored->inEdit)
         return false;
+    if (stored != reports.end())
+        KeepEnteredValues(report, *stored);
     StoreReport(project, stored != reports.end() ? std::optional<int>(stored - reports.begin()) : std::nullopt, report);
     return true;
 }
