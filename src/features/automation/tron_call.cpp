@@ -6,6 +6,7 @@
 #include "common/system/utf8.h"
 #include "engine/project/lifecycle/project_lookup.h"
 #include "features/scripting/offline_files.h"
+#include "features/scripting/project_api.h"
 #include "platform/code_page.h"
 
 namespace {
@@ -94,7 +95,7 @@ std::shared_ptr<CProject> TronCall::Project() const
 std::shared_ptr<CProject> FindTronProject(const QString& reference)
 {
     const bool isPath = std::ranges::any_of(QString(".\\/:"), [&](QChar mark) { return reference.contains(mark); });
-    return isPath ? FindLoadedProject(reference) : FindProjectDocument(ParseGuid(reference));
+    return isPath ? ApiFindProject(reference) : FindProjectDocument(ParseGuid(reference));
 }
 
 void TronCall::SetBytes(const char* name, const QByteArray& bytes, const char* size)

@@ -3,10 +3,14 @@
 #include "common/connector.h"
 #include "common/files/path_substitutions.h"
 #include "engine/hooks/print_queue.h"
+#include "engine/hooks/remote_client.h"
+#include "engine/project/file/file_names.h"
 #include "engine/project/file/project_file.h"
 #include "engine/project/lifecycle/project_lifecycle.h"
 #include "engine/project/lifecycle/project_lookup.h"
+#include "engine/project/model/open_projects.h"
 #include "engine/project/model/project.h"
+#include "engine/project/model/state/remote_state.h"
 #include "engine/project/runtime/runtime_support.h"
 #include "engine/project/runtime/scan_requests.h"
 #include "features/project_editor/config_commit.h"
@@ -29,10 +33,23 @@ enum class ReductionOption : int {
 
 } // namespace
 
+std::shared_ptr<CProject> ApiFindProject(const QString& path)
+{
+    const QString file = ApplyPathSubstitutions(path);
+    if (const std::shared_ptr<CProject> project = FindLoadedProject(file); project || file.isEmpty())
+        return project;
+    const std::vector<std::shared_ptr<CProject>> projects = OpenProjects();
+    const auto view = std::ranges::find_if(projects, [&file](const auto& project) {
+        return project->remote.serverConnection == LocalServiceConnection &&
+               IsSamePath(project->remote.serverPath, file);
+    });
+    return view == projects.end() ? nullptr : *view;
+}
+
 bool ApiLoadProject(const QString& path)
 {
     const QString file = ApplyPathSubstitutions(path);
-    return !file.isEmpty() && (FindLoadedProject(file) || OpenProjectDocument(file));
+    return !file.isEmpty() && (ApiFindProject(path) || OpenProjectDocument(file));
 }
 
 void ApiRequestStop(CProject& project)

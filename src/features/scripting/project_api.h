@@ -2,10 +2,15 @@
 
 #include <QString>
 
+#include <memory>
+
 // What scripts and automation clients both do with a project. True when it was done. GUI thread.
 
 class CProject;
 
+/// The open project of that file. A service's desktop shows the service's projects from copies, which count as open
+/// under the paths that the service has for them. Any thread.
+std::shared_ptr<CProject> ApiFindProject(const QString& path);
 /// Also true when the project is open already.
 bool ApiLoadProject(const QString& path);
 /// Ends the measurement where it runs, at its next pass.

@@ -8,13 +8,17 @@
 #include "engine/hooks/automatic_actions.h"
 #include "engine/hooks/plugin_hooks.h"
 #include "engine/hooks/print_queue.h"
+#include "engine/hooks/remote_messages.h"
 #include "engine/hooks/script_kinds.h"
+#include "engine/project/file/project_file.h"
 #include "engine/project/lifecycle/project_lifecycle.h"
 #include "engine/project/lifecycle/project_lookup.h"
 #include "engine/project/math/math_preparation.h"
 #include "engine/project/model/channels/channel_ops.h"
+#include "engine/project/model/open_projects.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/state/auto_file_state.h"
+#include "engine/project/model/state/remote_state.h"
 #include "engine/project/saving/save_manager.h"
 #include "engine/project/scan/scan_devices.h"
 #include "engine/settings/program/settings.h"
@@ -363,6 +367,20 @@ TEST_F(Scripts, ChooseTheProjectThatHasTheWholeNameBeforeOneWithAPartOfIt)
     EXPECT_EQ(Answer("SetActiveScriptProject \"LAN\" : s = GetActiveProjectName : SetActiveScriptProject \"la\"\n"
                      "SetReturnString s & GetActiveProjectName"),
               "lanPlant");
+}
+
+TEST_F(Scripts, FindAServicesProjectUnderItsPathThoughItsDesktopShowsItFromACopy)
+{
+    const auto view = engine.MakeProject(engine.devices.AddScripted(1).Index(), "Kiln");
+    ASSERT_TRUE(SaveConfiguration(*view));
+    const QString path = TestPath("service.pro");
+    ASSERT_TRUE(QFile::copy(view->files.path, path));
+    view->remote.serverConnection = LocalServiceConnection;
+    view->remote.serverPath = path;
+    const std::size_t open = OpenProjects().size();
+    EXPECT_EQ(Value(QString("LoadProject(\"%1\") & SetActiveScriptProject(\"%1\") & GetActiveProjectName").arg(path)),
+              "01Kiln");
+    EXPECT_EQ(OpenProjects().size(), open);
 }
 
 TEST_F(Scripts, SettersReadBackWithinTheirLimits)

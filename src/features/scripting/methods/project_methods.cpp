@@ -32,11 +32,6 @@ namespace script {
 
 namespace {
 
-std::shared_ptr<CProject> FindByPath(const QString& path)
-{
-    return FindLoadedProject(ApplyPathSubstitutions(path));
-}
-
 /// 0 is success, as scripts have always known it.
 int LoadProject(const QString& path)
 {
@@ -45,7 +40,7 @@ int LoadProject(const QString& path)
 
 bool CloseProject(const QString& path, int)
 {
-    const std::shared_ptr<CProject> project = FindByPath(path);
+    const std::shared_ptr<CProject> project = ApiFindProject(path);
     if (project)
         PostCommand({.code = MF_CMD_CLOSE_PROJECT, .value = 1, .document = project});
     return project != nullptr;
@@ -56,7 +51,7 @@ bool StartMeasurement(const QString& path, int flags)
     constexpr int WithDialog = 1;
     constexpr int WithLayout = 2;
     constexpr double RestartDelaySeconds = 5;
-    const std::shared_ptr<CProject> project = FindByPath(path);
+    const std::shared_ptr<CProject> project = ApiFindProject(path);
     if (!project)
         return false;
     MainFrameCommandInfo command{.code = MF_CMD_START_PROJECT, .projectGuid = project->settings.guid};
@@ -140,7 +135,7 @@ bool SaveProjectConfigurationEx(CProject& project, const QString& path, int flag
 
 bool CopyProject(const QString& path, const QString& newPath, const QString&, int)
 {
-    const std::shared_ptr<CProject> project = FindByPath(path);
+    const std::shared_ptr<CProject> project = ApiFindProject(path);
     const QString target = ApplyPathSubstitutions(newPath);
     if (!project || target.isEmpty() ||
         !ExtractDataRange(*project, {.data = ExtractedData::WholeFile, .targetPath = target}))
@@ -191,7 +186,7 @@ bool Import(const QString& source, const QString& target, const QString& basePro
     if (path.isEmpty() || (flags & WithoutOpening))
         return !path.isEmpty();
     // One that is open since the last import would go on with the data of then.
-    if (const std::shared_ptr<CProject> former = FindByPath(path);
+    if (const std::shared_ptr<CProject> former = ApiFindProject(path);
         former && former != CurrentScript().context.project.lock())
         ::CloseProject(*former);
     return ApiLoadProject(path);

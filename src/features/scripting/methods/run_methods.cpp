@@ -20,6 +20,7 @@
 #include "engine/project/model/state/remote_state.h"
 #include "engine/project/queues/command_queue.h"
 #include "features/batch/batch_scripts.h"
+#include "features/scripting/project_api.h"
 #include "features/scripting/script_runner.h"
 #include "platform/stop_signal.h"
 
@@ -90,7 +91,7 @@ bool SetActiveScriptProject(const QString& name)
 {
     const bool isPath = name.endsWith(".PRO", Qt::CaseInsensitive);
     const std::shared_ptr<CProject> project =
-        FindLoadedProject(ApplyPathSubstitutions(name), isPath ? ProjectMatch::Path : ProjectMatch::PartOfName);
+        isPath ? ApiFindProject(name) : FindLoadedProject(ApplyPathSubstitutions(name), ProjectMatch::PartOfName);
     if (project)
         CurrentScript().context.project = project;
     return project != nullptr;
