@@ -29,6 +29,8 @@
 #include "engine/settings/texts.h"
 #include "platform/file_error.h"
 
+#include <QScopeGuard>
+
 #include <cerrno>
 #include <mutex>
 
@@ -196,6 +198,11 @@ bool RestoreCfgFile(const QString& path)
 
 bool LoadDeviceConfiguration(DeviceScope scope)
 {
+    // Changes that do not fit the devices in use are undone by it.
+    const auto saveLearnt = qScopeGuard([] {
+        if (savesAfterLoading.exchange(false))
+            SaveCfgFile();
+    });
     CfgLoadFlags flags;
     flags.Assign(CfgLoadFlag::KeepDevicesInUse, scope == DeviceScope::NotInUse);
     if (!LoadCfgFileRetry(GetProgramPath(ProgramPath::DeviceConfiguration), flags))
@@ -203,8 +210,6 @@ bool LoadDeviceConfiguration(DeviceScope scope)
     UpdateAllDevices(scope);
     PrepareNetworkDevices(scope);
     InitDeviceIoLists();
-    if (savesAfterLoading.exchange(false))
-        SaveCfgFile();
     return true;
 }
 

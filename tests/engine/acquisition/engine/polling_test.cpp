@@ -133,6 +133,16 @@ TEST_F(Polling, WhatTheDesktopSavesWhileTheServicePreparesDevicesIsKept)
     });
     Start();
     EXPECT_TRUE(ReadTestFile(file).contains("SN8"));
+
+    engine.Stop(*project);
+    const QByteArray whole = ReadTestFile(file);
+    meter.On(DEV_CMD_PREPARE_MEASUREMENT, [&](const DriverCall&) {
+        WriteTestFile(file, QByteArray(whole).replace("\r\nADC\r\n", "\r\nHPSCAN\r\n"));
+        return NotHandled;
+    });
+    Start();
+    EXPECT_FALSE(LoadDeviceConfiguration(DeviceScope::NotInUse));
+    EXPECT_EQ(ReadTestFile(file), whole) << "for the desktop, whose table must have the same devices";
 }
 
 struct ConsentingViews : EngineViews {
