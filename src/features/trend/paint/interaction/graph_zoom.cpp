@@ -20,7 +20,6 @@ constexpr int FewestScansInView = 10;
 constexpr double CoarsestValueResolution = 0.01;
 constexpr int DigitsOfRange = 2; ///< behind the first, that a zoom keeps
 constexpr double StepTolerance = 1e-7;
-constexpr double LatestAxisValue = 2e9;
 constexpr double RoomAfterNow = 0.1; ///< of the span
 constexpr int ScansBeforeNow = 20;
 
@@ -233,7 +232,7 @@ bool XZoomStep(GraphState& state, ZoomDirection direction)
         range = StepByTable(state, direction);
     if (!range)
         return false;
-    range->end = std::min(range->end, LatestAxisValue);
+    range->end = std::min(range->end, TimeValueLimit);
     if (*range == visible || range->Span() <= 0)
         return false;
     SetVisibleRange(state, *range);

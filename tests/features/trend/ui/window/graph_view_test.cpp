@@ -99,6 +99,16 @@ TEST_F(TrendWindow, StepsThroughTheStandardSpansDownToOneScanADivision)
     EXPECT_EQ(VisibleRange(Shown()).Span(), 1200);
 }
 
+TEST_F(TrendWindow, ZoomsIntoAnyDate)
+{
+    constexpr double Year2036 = 2.1e9;
+    RecordRun(100);
+    OpenWindow();
+    Shown().fullRange = {Year2036, Year2036 + 1000};
+    SetVisibleRange(Shown(), Shown().fullRange);
+    EXPECT_TRUE(XZoomStep(Shown(), ZoomDirection::In));
+}
+
 TEST_F(TrendWindow, ZoomsOutOfASingleScan)
 {
     RecordRun(100);
