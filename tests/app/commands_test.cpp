@@ -154,9 +154,13 @@ TEST_F(Commands, AReferenceRunIsEnteredAndBecomesTheOneInUse)
             Type(dialog, DialogZM::IdAverageCount, "101");
             Click(dialog, IdOk);
             Type(dialog, DialogZM::IdAverageCount, "2");
+            Click(dialog, DialogZM::IdSpecificChannels);
+            Click(dialog, IdOk);
+            Click(dialog, DialogZM::IdAllChannels);
             Click(dialog, IdOk);
         })
-        .OnMessage("between 1 and 100");
+        .OnMessage("between 1 and 100")
+        .OnMessage("No (valid) channels selected");
     ASSERT_TRUE(RunCommand(Cmd::ReferenceMeasurement));
     const ZeroMeasurementSettings& references = project.settings.zeroMeasurement;
     ASSERT_TRUE(QTest::qWaitFor([&] { return !references.records.empty(); }, 30000));

@@ -10,6 +10,7 @@
 #include "engine/devices/ports/network.h"
 #include "engine/devices/ports/xnet.h"
 #include "engine/devices/texts.h"
+#include "engine/project/dataops/texts.h"
 #include "engine/project/events/event_log.h"
 #include "engine/project/model/project.h"
 #include "workbench/dialogs/channel_selection_dialog.h"
@@ -115,6 +116,9 @@ DialogZM::DialogZM(CProject& project)
 
 bool DialogZM::OnValidate()
 {
+    // None would stand for all of them, and replace the values that the others are to hold.
+    if (m_scope == SpecificChannels && m_channels.empty())
+        return Refuse(FindControl(*this, IdDefineChannels), text::NoChannelsSelected);
     m_project.settings.zeroMeasurement.scanInterval = m_sampleRate;
     m_project.settings.zeroMeasurement.scanCount = m_averageCount;
     // The project file keeps the comment on one line.
