@@ -17,12 +17,15 @@
 #include "engine/settings/startup/startup_settings.h"
 #include "engine/settings/users/users.h"
 #include "features/alarms/operator_changes.h"
+#include "features/alarms/ui/settings/alarm_controls.h"
 #include "support/audit_lines.h"
 #include "support/logged_in_user.h"
 #include "support/logged_messages.h"
 #include "support/scripted_prompts.h"
 #include "support/ui/dialog_driver.h"
 #include "support/ui/running_program.h"
+#include "toolkit/lists/x_list_ctrl.h"
+#include "workbench/dialogs/channel_selection_dialog.h"
 #include "workbench/main/command_dialogs.h"
 #include "workbench/main/command_lock.h"
 #include "workbench/main/manager_dialogs.h"
@@ -184,6 +187,29 @@ TEST_F(Commands, AnOperatorsAlarmChangesAreCheckedAuditedAndSaved)
     EXPECT_EQ(AuditLines(AuditAction::ProjectChanged),
               (QStringList{"Channel 2, level 3, alarm: On (Off)", "Channel 2, level 3, alarm value: 4711.5 (0)"}));
     EXPECT_TRUE(ReadTestFile(project.files.path).contains("4711.5"));
+}
+
+TEST_F(Commands, AnOperatorsAlarmChangesLeaveAloneWhatOthersChangeMeanwhile)
+{
+    StopAfterSomeScans();
+    const int id = project.channels[1].settings.uniqueId;
+    DialogDriver user;
+    user.OnDialog([](QWidget& dialog) {
+            static_cast<XListCtrl&>(Control(dialog, DialogChannelSelection::IdList)).SetCellCheck(1, 0, true);
+            Click(dialog, IdOk);
+        })
+        .OnDialog([&](QWidget& dialog) {
+            Type(dialog, IdLevelValue[0], "4711");
+            project.channels[1].settings.levels[1].valueText = "815";
+            std::swap(project.channels[0].settings, project.channels[1].settings);
+            Click(dialog, IdOk);
+        });
+    ASSERT_TRUE(RunCommand(Cmd::AlarmSettings));
+    const ChannelSettings& moved = project.channels[0].settings;
+    ASSERT_EQ(moved.uniqueId, id);
+    EXPECT_EQ(moved.levels[0].valueText, "4711");
+    EXPECT_EQ(moved.levels[1].valueText, "815");
+    EXPECT_NE(project.channels[1].settings.levels[0].valueText, "4711");
 }
 
 TEST_F(Commands, TheDevicesGetTheAlarmsAgainThatTheProjectSetsInThem)

@@ -13,6 +13,7 @@
 #include "engine/hooks/remote_client.h"
 #include "engine/project/events/event_log.h"
 #include "engine/project/file/project_file.h"
+#include "engine/project/model/channels/channel_renumbering.h"
 #include "engine/project/model/interfaces/measurement_control.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/state/recording_state.h"
@@ -77,10 +78,17 @@ void RunReferenceMeasurementSetup(CProject& project)
 void ChangeAlarmSettings(CProject& project)
 {
     std::vector<int> numbers;
-    if (!SelectChannels(project, numbers, 1, text::SelectAlarmChannelsCaption) || numbers.empty())
+    std::vector<int> ids = ChannelIds(project);
+    // Somebody else may insert or delete channels while a dialog is open.
+    const auto follow = [&] {
+        const bool left = FollowChosenChannels(numbers, ids, project);
+        ids = ChannelIds(project);
+        return left && !numbers.empty();
+    };
+    if (!SelectChannels(project, numbers, 1, text::SelectAlarmChannelsCaption) || !follow())
         return;
     DialogDaqAlarmSettings dialog(project, numbers, GetDaqAlarmPermissions(project));
-    while (dialog.DoModal() == IdOk && !ApplyOperatorAlarmChanges(project, numbers, dialog.Changes()))
+    while (dialog.DoModal() == IdOk && follow() && !ApplyOperatorAlarmChanges(project, numbers, dialog.Changes()))
         ServiceMessage(text::SyntaxError);
 }
 

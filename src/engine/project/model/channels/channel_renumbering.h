@@ -15,3 +15,17 @@ std::vector<int> ChannelIds(const CProject& project);
 /// Where the channels that had these ids, by position, are now; 0 for one that is gone. Nothing while all are in their
 /// places.
 std::optional<ChannelRenumbering> FollowChannels(const std::vector<int>& idsBefore, const CProject& project);
+
+/// Gives channels that were chosen by number, while the project had these ids, the numbers that they have now. False
+/// when none is left.
+template <class Number>
+bool FollowChosenChannels(std::vector<Number>& chosen, const std::vector<int>& idsBefore, const CProject& project)
+{
+    const auto renumber = chosen.empty() ? std::nullopt : FollowChannels(idsBefore, project);
+    if (!renumber)
+        return true;
+    for (Number& number : chosen)
+        number = static_cast<Number>((*renumber)(static_cast<int>(number)));
+    std::erase(chosen, Number{0});
+    return !chosen.empty();
+}

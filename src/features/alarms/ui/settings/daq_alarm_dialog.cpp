@@ -61,6 +61,7 @@ void DialogDaqAlarmSettings::AddRow(FormTable& table, int level, const Channel* 
         if (permissions.delay)
             row.delay = settings.delayText;
     }
+    m_shown[level] = row;
 
     int column = 0;
     const auto next = [&] { return table.Cell(level, column++); };
@@ -77,13 +78,14 @@ AlarmBlockChanges DialogDaqAlarmSettings::Changes() const
     AlarmBlockChanges changes;
     for (int level = 0; level < StandardLevelCount; ++level) {
         const Row& row = m_rows[level];
-        if (row.onOff != NoChange)
+        const Row& shown = m_shown[level];
+        if (row.onOff != NoChange && row.onOff != shown.onOff)
             changes[level].enabled = row.onOff == SwitchOn;
-        if (row.type != NoChange)
+        if (row.type != NoChange && row.type != shown.type)
             changes[level].type = static_cast<AlarmType>(row.type - 1);
-        if (!row.value.isEmpty())
+        if (!row.value.isEmpty() && row.value != shown.value)
             changes[level].valueText = row.value;
-        if (!row.delay.isEmpty())
+        if (!row.delay.isEmpty() && row.delay != shown.delay)
             changes[level].delayText = row.delay;
     }
     return changes;

@@ -28,7 +28,8 @@ public:
     DialogDaqAlarmSettings(const CProject& project, std::span<const int> channelNumbers,
                            const DaqAlarmPermissions& permissions);
 
-    /// After OK: `enabled`, `type`, `valueText` and `delayText`, as far as they are permitted and were given.
+    /// After OK: `enabled`, `type`, `valueText` and `delayText`, as far as the user has changed what the dialog showed.
+    /// The rest may have been set by somebody else meanwhile.
     AlarmBlockChanges Changes() const;
 
 private:
@@ -43,4 +44,5 @@ private:
     void AddRow(FormTable& table, int level, const Channel* single, const DaqAlarmPermissions& permissions);
 
     std::array<Row, StandardLevelCount> m_rows;
+    std::array<Row, StandardLevelCount> m_shown;
 };

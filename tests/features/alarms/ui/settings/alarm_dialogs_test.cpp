@@ -225,6 +225,5 @@ TEST_F(AlarmDialogs, AnOperatorGetsOnlyWhatHeMayChange)
     dialog.DoModal();
     const AlarmBlockChanges changes = dialog.Changes();
     EXPECT_EQ(changes[0].valueText, "7");
-    EXPECT_EQ(changes[0].type, ALARM_TYPE_L);
-    EXPECT_FALSE(changes[0].enabled || changes[0].delayText || changes[1].valueText);
+    EXPECT_FALSE(changes[0].enabled || changes[0].type || changes[0].delayText || changes[1].valueText);
 }
