@@ -3,14 +3,16 @@
 #include <QDBusConnection>
 #include <QDBusMessage>
 #include <QDBusPendingReply>
+#include <QDBusServiceWatcher>
 
 #include <optional>
 
 namespace {
 
+constexpr auto Service = "org.freedesktop.ScreenSaver";
+
 QDBusPendingCall CallScreenSaver(const char* method, const QVariantList& arguments)
 {
-    constexpr auto Service = "org.freedesktop.ScreenSaver";
     constexpr int TimeoutMilliseconds = 1000;
     QDBusMessage call = QDBusMessage::createMethodCall(Service, "/org/freedesktop/ScreenSaver", Service, method);
     call.setArguments(arguments);
@@ -25,6 +27,11 @@ void SetScreenSaverActive(bool on)
     if (on != inhibition.has_value())
         return;
     if (!on) {
+        // The desktop may start its screen saver after this program, or anew. That one has not heard of the request.
+        static auto& newSavers =
+            *new QDBusServiceWatcher(Service, QDBusConnection::sessionBus(), QDBusServiceWatcher::WatchForRegistration);
+        static const auto connection =
+            QObject::connect(&newSavers, &QDBusServiceWatcher::serviceRegistered, [] { inhibition.reset(); });
         inhibition = CallScreenSaver("Inhibit", {"ZELK", "Showing a measurement"});
         return;
     }
