@@ -162,7 +162,9 @@ InputState StateOfInput(int device)
     const PollState state = input.engineRunMark;
     if (state == PollState::Unused || input.suspendAtStart != SuspendMode::Running)
         return Connected<PluginDeviceHooks>().DLLAllowDNR(device) ? InputState::Missing : InputState::NotMeasured;
-    if (state != PollState::Answered && state != PollState::Idle)
+    // One that samples by itself does not do so for this scan. Projects take its newest values, too.
+    const bool hasAnswered = state == PollState::Answered || state == PollState::Idle;
+    if (!hasAnswered && input.autoRun.autoRunMode == AutoRunMode::Off)
         return InputState::Waiting;
     return input.lastStatus == DEV_STATUS_ERROR || input.lastStatus == DEV_STATUS_NOT_AVAILABLE ? InputState::Missing
                                                                                                 : InputState::Delivered;

@@ -226,6 +226,19 @@ TEST_F(FieldOfPoints, ZonesBesideAPointWithoutValueHaveNone)
     engine.Stop(*recorder);
 }
 
+TEST_F(FieldOfPoints, TakesTheNewestValuesOfInputsThatSampleByThemselves)
+{
+    GetDevice(points.Index()).autoRun = {.autoRunMode = AutoRunMode::Interval, .autoRunInterval = 3};
+    Start(*recorder);
+    for (const float value : {1.0f, 2.0f}) {
+        points.SetValues({value, value, value, value});
+        Scan(*recorder, 5);
+        EXPECT_EQ(ZoneStatus(0), ValueStatus::Valid);
+        EXPECT_NEAR(ZoneValue(0), value, 1e-3);
+    }
+    engine.Stop(*recorder);
+}
+
 TEST_F(JoinedCameras, FillOneImageInAFileAndInAWindow)
 {
     const auto recorder = engine.MakeProject(field, "Joined");
