@@ -3,6 +3,7 @@
 #include "common/connector.h"
 #include "common/log/log.h"
 #include "drivers/dv2d/dv2d_driver.h"
+#include "engine/acquisition/engine/zel.h"
 #include "engine/devices/table/device_table.h"
 #include "engine/devices/table/scan_record.h"
 #include "engine/hooks/plugin_device_hooks.h"
@@ -166,6 +167,8 @@ InputState StateOfInput(int device)
     const bool hasAnswered = state == PollState::Answered || state == PollState::Idle;
     if (!hasAnswered && input.autoRun.autoRunMode == AutoRunMode::Off)
         return InputState::Waiting;
-    return input.lastStatus == DEV_STATUS_ERROR || input.lastStatus == DEV_STATUS_NOT_AVAILABLE ? InputState::Missing
-                                                                                                : InputState::Delivered;
+    const DeviceStatus status = input.lastStatus;
+    const bool hasValues = status != DEV_STATUS_ERROR && status != DEV_STATUS_NOT_AVAILABLE &&
+                           status != DEV_STATUS_PENDING && !TheEngine().channelsUnknown[device];
+    return hasValues ? InputState::Delivered : InputState::Missing;
 }

@@ -3,6 +3,7 @@
 #include "common/system/program_folders.h"
 #include "drivers/dv2d/field_computation.h"
 #include "drivers/ir_demo/ir_demo_driver.h"
+#include "engine/acquisition/engine/zel.h"
 #include "engine/devices/commands/command_processor.h"
 #include "engine/devices/config/local_config.h"
 #include "engine/devices/table/driver_settings.h"
@@ -206,14 +207,21 @@ TEST_F(FieldOfPoints, ZonesBesideAPointWithoutValueHaveNone)
     EXPECT_EQ(ZoneStatus(0), ValueStatus::NoData);
     EXPECT_EQ(ZoneStatus(1), ValueStatus::Valid);
     EXPECT_NEAR(ZoneValue(1), 30, 1e-3);
-    points.SetPoll(ScriptedPoll::Error);
-    Scan(*recorder, 1);
-    EXPECT_EQ(ZoneStatus(1), ValueStatus::NoData);
+    for (const ScriptedPoll failure : {ScriptedPoll::Error, ScriptedPoll::NoData}) {
+        points.SetPoll(failure);
+        Scan(*recorder, 1);
+        EXPECT_EQ(ZoneStatus(1), ValueStatus::NoData);
+    }
     points.SetPoll(ScriptedPoll::Deliver);
     points.SetValue(0, 0);
     Scan(*recorder, 1);
     EXPECT_EQ(ZoneStatus(0), ValueStatus::Valid);
     EXPECT_NEAR(ZoneValue(0), 15, 1e-3);
+    // An instrument that was set up anew, and whose scales are not known yet.
+    TheEngine().channelsUnknown[points.Index()] = true;
+    Scan(*recorder, 1);
+    EXPECT_EQ(ZoneStatus(0), ValueStatus::NoData);
+    TheEngine().channelsUnknown[points.Index()] = false;
     // Another program may change that in the configuration file during a measurement.
     DV2DSettings changed = Settings();
     changed.inputs[0].channelName = "3";
