@@ -282,6 +282,20 @@ TEST_F(JoinedCameras, FillOneImageInAFileAndInAWindow)
         EXPECT_EQ(GetDevice(device).openState, OpenState::Closed);
 }
 
+TEST_F(JoinedCameras, StillRecordImagesForProjectsOfTheirOwn)
+{
+    const auto joined = engine.MakeProject(field, "Joined");
+    const auto alone = engine.MakeProject(first, "Alone");
+    Start(*joined);
+    Start(*alone);
+    Scan(*alone, 2);
+    engine.Stop(*alone);
+    engine.Stop(*joined);
+    TheSaveManager().Drain();
+    for (const auto& recorder : {joined, alone})
+        EXPECT_THAT(ListIRImageFiles(recorder->files.dataFile), SizeIs(1));
+}
+
 TEST_F(JoinedCameras, RefuseAMixOfEncodings)
 {
     IRDemoSettings& other = IRDemoDriver::SettingsOf(GetDevice(second));

@@ -26,14 +26,17 @@ void ChangeRecordingFile(CProject& project, const ScanDeviceEntry& entry, ImageF
 
 } // namespace
 
-bool RecordsImages(const ScanDeviceEntry& entry)
+bool RecordsImages(const CProject& project, const ScanDeviceEntry& entry)
 {
     if (entry.use != ScanDeviceUse::Channels || !IsThermalCameraType(entry.deviceType) ||
         !IsConfiguredDevice(entry.deviceIndex))
         return false;
     const DeviceInterfaceData& device = GetDevice(entry.deviceIndex);
     const auto* settings = dynamic_cast<const ThermalDriverSettings*>(device.driverSettings.get());
-    return device.combiningDevice < 0 && settings && settings->RecordsImages();
+    const bool isPartOfAnother =
+        device.combiningDevice >= 0 &&
+        std::ranges::count(project.scanDevices, int{device.combiningDevice}, &ScanDeviceEntry::deviceIndex) > 0;
+    return !isPartOfAnother && settings && settings->RecordsImages();
 }
 
 QStringList ListIRImageFiles(const QString& dataFile)
@@ -55,10 +58,11 @@ QStringList ListIRImageFiles(const QString& dataFile)
 
 void AssignIRImageFiles(CProject& project, ImageFileChange change)
 {
-    const auto cameras = std::ranges::count_if(project.scanDevices, RecordsImages);
+    const auto cameras = std::ranges::count_if(
+        project.scanDevices, [&](const ScanDeviceEntry& entry) { return RecordsImages(project, entry); });
     const QString base = RemoveFileExtension(project.files.onlineDataFile);
     for (ScanDeviceEntry& entry : project.scanDevices) {
-        if (!RecordsImages(entry)) {
+        if (!RecordsImages(project, entry)) {
             entry.thermalImageFile.clear();
             continue;
         }

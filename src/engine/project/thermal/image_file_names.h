@@ -10,8 +10,8 @@ struct ScanDeviceEntry;
 /// The image files that belong to a data file. Any thread.
 QStringList ListIRImageFiles(const QString& dataFile);
 
-/// The images of that device get a file of their own.
-bool RecordsImages(const ScanDeviceEntry& entry);
+/// The images of that device get a file of their own in this project.
+bool RecordsImages(const CProject& project, const ScanDeviceEntry& entry);
 
 enum class ImageFileChange {
     NamesOnly, ///< no recording is running

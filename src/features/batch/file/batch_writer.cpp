@@ -57,7 +57,7 @@ QStringList RecordedCameras(const CProject& project)
 {
     QStringList names;
     for (const ScanDeviceEntry& entry : project.scanDevices) {
-        if (RecordsImages(entry))
+        if (RecordsImages(project, entry))
             names += GetDevice(entry.deviceIndex).name;
     }
     return names;
