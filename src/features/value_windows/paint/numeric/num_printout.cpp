@@ -29,10 +29,10 @@ QString NumPageGrid::PageNumberSuffix(std::int64_t page) const
 }
 
 NumPrintout::NumPrintout(NumTable table, NumPrintJob job)
-    : m_table(std::move(table)), m_channels(m_table.Project()), m_job(std::move(job)),
-      m_span(m_table.records.FindRecords(m_job.times))
+    : m_table(std::move(table)), m_channels(m_table.Project()), m_job(std::move(job))
 {
     m_table.records.Update();
+    m_span = m_table.records.FindRecords(m_job.times);
     ValidateChannelNumbers(m_table.Project(), m_job.positions);
 }
 

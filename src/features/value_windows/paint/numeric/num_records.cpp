@@ -39,9 +39,31 @@ RecordSpan NumRecords::BlocksOf(RecordedDataReader& reader, TimeRange times) con
     return {blocks.first, std::max<std::int64_t>(blocks.end - blocks.first, 0)};
 }
 
+std::vector<NumRecords::FileStart> NumRecords::FileStartsOf(const RecordedDataReader& reader)
+{
+    std::vector<FileStart> starts;
+    for (const RecordedFile& file : reader.Files())
+        starts.push_back({file.path, file.range.first, file.firstBlock});
+    return starts;
+}
+
+std::int64_t NumRecords::CountDeletedBlocks(const RecordedDataReader& reader) const
+{
+    const std::vector<FileStart> left = FileStartsOf(reader);
+    for (const FileStart& before : m_fileStarts) {
+        const auto same = std::ranges::find_if(
+            left, [&](const FileStart& file) { return file.path == before.path && file.time == before.time; });
+        if (same != left.end())
+            return before.block - same->block;
+    }
+    return 0;
+}
+
 RecordSpan NumRecords::AllBlocks(RecordedDataReader& reader) const
 {
-    return m_source.range ? BlocksOf(reader, *m_source.range) : RecordSpan{0, reader.BlockCount()};
+    const RecordSpan left = m_source.range ? BlocksOf(reader, *m_source.range) : RecordSpan{0, reader.BlockCount()};
+    const std::int64_t first = m_firstBlock - CountDeletedBlocks(reader);
+    return {first, std::max<std::int64_t>(left.Last() + 1 - first, 0)};
 }
 
 bool NumRecords::Update()
@@ -53,6 +75,8 @@ bool NumRecords::Update()
         m_times = {first, std::max(first, std::min(m_times.last, m_source.range->last))};
     }
     m_alarmHistory.reset();
+    m_fileStarts = FileStartsOf(reader);
+    m_firstBlock = m_source.range ? BlocksOf(reader, *m_source.range).first : 0;
     const std::int64_t count = AllBlocks(reader).count;
     return std::exchange(m_count, count) != count;
 }

@@ -45,7 +45,8 @@ struct NumRow {
     std::vector<NumCell> cells = {};
 };
 
-/// Reads pages of recorded scans. It keeps neither values nor open files between calls. GUI thread only.
+/// Reads pages of recorded scans. It keeps neither values nor open files between calls. Records keep their numbers
+/// until the next `Update`, though a series may delete its oldest files meanwhile. GUI thread only.
 class NumRecords {
 public:
     /// Reads how many records there are.
@@ -72,14 +73,27 @@ public:
                                                 const std::function<bool()>& goesOn = {});
 
 private:
+    struct FileStart {
+        QString path;
+        TimeValue time = 0;
+        std::int64_t block = 0;
+    };
+
+    static std::vector<FileStart> FileStartsOf(const RecordedDataReader& reader);
+    /// How many blocks the series has deleted since the last `Update`.
+    std::int64_t CountDeletedBlocks(const RecordedDataReader& reader) const;
     bool TakesColorsFromLog() const;
     /// As block numbers of the reader.
     RecordSpan BlocksOf(RecordedDataReader& reader, TimeRange times) const;
+    /// Begins with record 0, which may have been deleted and then lies before the reader's first block.
     RecordSpan AllBlocks(RecordedDataReader& reader) const;
 
     CProject* m_project;
     NumSource m_source;
     std::int64_t m_count = 0;
+    // As of the last `Update`.
+    std::int64_t m_firstBlock = 0;
+    std::vector<FileStart> m_fileStarts;
     TimeRange m_times;
     std::optional<AlarmIntervals> m_alarmHistory; ///< read when it is first needed
 };

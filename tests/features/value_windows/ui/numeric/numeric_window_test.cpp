@@ -373,6 +373,26 @@ TEST_F(NumericWindow, WithoutTheRightsItNeitherScrollsNorDeletesNorCloses)
     EXPECT_TRUE(Closes());
 }
 
+TEST_F(NumericWindow, APrintoutSkipsNoScanWhenTheOldestFileIsDeletedMeanwhile)
+{
+    RecordAutoFiles();
+    const TimeRange range{Start + 50, Start + 250};
+    for (const NumSource& source : {NumSource{}, NumSource{.range = range}}) {
+        NumPrintout printout(NumTable(*project, source, {}), {range, {0}});
+        const NumPageGrid grid = printout.MeasurePages({60, 60}, 1);
+        EXPECT_EQ(printout.ReadPage(grid, 0)->rows.back().time, Start + 109);
+        const QString oldest = project->autoFiles.list.front().path;
+        QFile::rename(oldest, oldest + ".gone");
+        ScanAutoFiles(*project);
+        const std::vector<NumRow> rows = printout.ReadPage(grid, 1)->rows;
+        EXPECT_EQ(rows.front().time, Start + 110);
+        EXPECT_EQ(rows.back().time, Start + 169);
+        EXPECT_EQ(printout.ReadPage(grid, 3)->rows.back().time, Start + 250);
+        QFile::rename(oldest + ".gone", oldest);
+        ScanAutoFiles(*project);
+    }
+}
+
 TEST_F(NumericWindow, APrintoutCoversItsRangePageByPage)
 {
     RecordFile(1000);
