@@ -54,7 +54,8 @@ std::unique_ptr<PageContent> StatisticContent(const LayoutItem& frame, const Pri
     options.standardDeviation = frame.frameOptions[FrameDeviation];
     options.meanKineticTemperature = frame.frameOptions[FrameMkt];
     options.decimals = std::clamp(frame.frameOptions[FrameDecimals], 0, MostFrameDecimals + 1);
-    std::optional<MultiFramePrintJob> job = ComputeStatisticJob(*scope.project, options, scope.range, {});
+    std::optional<MultiFramePrintJob> job =
+        ComputeStatisticJob(*scope.project, options, scope.range, {}, scope.exactEnd);
     return job ? std::make_unique<StatisticPrintout>(*scope.project, std::move(*job)) : nullptr;
 }
 

@@ -30,6 +30,7 @@ struct PrintScope {
     std::shared_ptr<const GraphSettings> trendSettings = {}; ///< of a trend, for graphic frames
     /// The user waits for it: while many pages are printed, the only thing that he can do is to cancel them.
     bool showsProgress = false;
+    bool exactEnd = false; ///< what comes after the range belongs to the printout of the next one
 };
 
 /// A print layout together with the texts of its input fields. Null stands for plain pages. GUI thread only.

@@ -4,6 +4,7 @@
 #include "engine/project/change/take_over.h"
 #include "engine/project/recording/reading/data_file_state.h"
 #include "engine/project/recording/recording_fixture.h"
+#include "features/print_jobs/paint/frame_contents.h"
 #include "features/print_jobs/ui/print_job_queue.h"
 #include "features/printing/paint/layout_file.h"
 #include "support/ui/printouts.h"
@@ -58,6 +59,23 @@ TEST_F(RecordedPrintouts, StatisticsOfSuccessivePeriodsCountEachScanOnce)
     for (const double begin : {0, 10}) {
         ASSERT_TRUE(queue.QueueStatisticsPrintJob(*project, {}, {Start + begin, Start + begin + 9.99}, {}));
         EXPECT_THAT(PrintNext().join(u'|').toStdString(), HasSubstr("Counts: 10 ")) << begin;
+    }
+}
+
+TEST_F(RecordedPrintouts, AStatisticInTheLayoutOfAPeriodsStatisticEndsWithThePeriod)
+{
+    FrameContents frames;
+    const Connection<OutputFrames> connection(frames);
+    const Layout layout{.frameMode = FrameMode::MultiFrame,
+                        .items = {FrameItem(1, 30, 60), FrameItem(1, 150, 60, FrameType::Statistic)},
+                        .pages = std::vector<LVPageInfo>(1)};
+    ASSERT_TRUE(SaveLayout(TestPath("two.ply"), layout));
+    for (const double begin : {0, 10}) {
+        ASSERT_TRUE(queue.QueueStatisticsPrintJob(*project, {.printLayout = TestPath("two.ply")},
+                                                  {Start + begin, Start + begin + 9.99}, {}));
+        PrintNext();
+        const QStringList lowerHalf = PdfPages(printers.documents.back().file, {50, 420, 490, 180});
+        EXPECT_THAT(lowerHalf.join(u'|').toStdString(), HasSubstr("Counts: 10 ")) << begin;
     }
 }
 

@@ -164,6 +164,7 @@ StatisticPrintout::StatisticPrintout(CProject& project, MultiFramePrintJob job)
 PrintScope StatisticPrintout::Scope(const QString& printId, const QString& dataFile) const
 {
     PrintScope scope{&m_project, printId, m_job.range, {}, dataFile};
+    scope.exactEnd = m_job.exactEnd;
     for (const Channel* channel : ChannelsToPrint(m_project, m_job))
         scope.channels.push_back(channel->number);
     return scope;
