@@ -1,11 +1,14 @@
 #include "features/consumption/metered_project.h"
 
 #include "common/files/folders.h"
+#include "common/files/paths.h"
 #include "common/system/gui_call.h"
 #include "common/system/program_folders.h"
 #include "engine/hooks/analysis_printouts.h"
 #include "engine/settings/program/settings.h"
+#include "engine/settings/startup/program_paths.h"
 #include "features/consumption/consumption_report.h"
+#include "features/consumption/costs.h"
 #include "features/consumption/data_points.h"
 #include "features/consumption/ui/analysis_dialogs.h"
 #include "features/consumption/ui/consumption_feature.h"
@@ -20,6 +23,8 @@
 #include "support/ui/printouts.h"
 
 #include <gmock/gmock.h>
+
+#include <QDir>
 
 namespace {
 
@@ -131,6 +136,18 @@ TEST_F(ConsumptionWindows, AutomaticReportsOfOneNameAreToldApart)
     EXPECT_EQ(title(), "Second") << "found by its name";
     reports.clear();
     EXPECT_FALSE(printouts.ComputeReport(*project, job));
+}
+
+TEST_F(ConsumptionWindows, AnAutomaticReportHasThePricesThatAnotherProcessHasChanged)
+{
+    project->settings.reports = {{.name = "Month", .items = {{.channels = {{0}}, .costType = "Gas"}}}};
+    SetConsumptionCosts({"EUR", {{.name = "Gas", .values = {{}}}}});
+    const QString file = GetProgramPath(ProgramPath::ResourceCosts);
+    QDir().mkpath(GetFileDirectory(file));
+    ASSERT_TRUE(SaveConsumptionCosts({"CHF", {{.name = "Gas", .values = {{}}}}}, file));
+    const auto report = Connected<AnalysisPrintouts>().ComputeReport(
+        *project, {.name = "Month", .report = 0, .range = {Monday, Monday + 9999}});
+    EXPECT_TRUE(report.value().fileImage.contains("CHF"));
 }
 
 TEST_F(ConsumptionWindows, ACopiedAnalysisHasNoBarsAndOnlyASoundInterval)
