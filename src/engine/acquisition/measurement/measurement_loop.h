@@ -15,8 +15,8 @@ public:
     /// Nothing asks for another pass before that time, unless another thread calls `WakeMeasurement`. The time of the
     /// last pass when every millisecond counts.
     TimeValue NextPass() const { return m_nextPass; }
-    /// Seconds. A clock that is set is noticed within that time, and so is what nobody announces.
-    static constexpr double LongestRest = 0.05;
+    /// Seconds. A clock that is set is noticed within that time.
+    static constexpr double LongestRest = 0.25;
 
 private:
     void TraceClock(TimeValue clock);

@@ -5,6 +5,7 @@
 #include "common/files/files.h"
 #include "common/files/folders.h"
 #include "common/files/paths.h"
+#include "common/system/main_tick_rest.h"
 #include "common/time/clock.h"
 #include "engine/project/dataops/combining/home_project.h"
 #include "engine/project/dataops/combining/leftovers.h"
@@ -77,6 +78,7 @@ bool MoveProjectToAlternative(CProject& project)
     // Its second copy has the name that an earlier outage may have used.
     if (KeepOldSecondCopyApart(project))
         project.run.serviceJobs.Set(ServiceJob::SaveAndAnnounce);
+    WakeMainTick();
     return true;
 }
 

@@ -7,6 +7,7 @@
 #include "common/log/guarded.h"
 #include "common/log/log.h"
 #include "common/log/step_trace.h"
+#include "common/system/main_tick_rest.h"
 #include "common/time/clock.h"
 #include "engine/hooks/batch_files.h"
 #include "engine/project/file/file_names.h"
@@ -107,10 +108,12 @@ void CompleteBegunCopy(const QString& dataFile, const QUuid& owner)
     if (!project)
         return;
     const QString copy = GetAdditionalSaveName(*project);
-    if (!IsFollowUpFileOf(copy, dataFile))
+    if (!IsFollowUpFileOf(copy, dataFile)) {
         CompleteEarlierSecondCopy(*project, dataFile);
-    else if (!FileExists(copy))
+    } else if (!FileExists(copy)) {
         project->run.serviceJobs.Set(ServiceJob::SaveAndAnnounce);
+        WakeMainTick();
+    }
 }
 
 void RemoveImages(const QString& dataFile)
@@ -307,6 +310,7 @@ void SaveWorker::MakeWayForCopy(const QString& path, const QUuid& owner)
         m_copiesMoved[path] = {*keptFile, GetPerformanceSeconds()};
         m_pending.NoteMissingValues(project->settings.guid);
         project->run.serviceJobs.Set(ServiceJob::SaveAndAnnounce); // and with it the copy's project file
+        WakeMainTick();
     } else {
         RepairTornEnd(*project, path);
     }
