@@ -80,7 +80,7 @@ const DeviceTypeInfo DeviceTypes[] = {
     {WT2030, "WT2030", WT1030, "W23", {PowerMeter, AnswersStatusProbe}},
     {MODBUS, "MODBUS", MODBUS, "MOD"},
     {ORP, "ORP", OR1400, "ORP", {AnswersErrorProbe}},
-    {Model34970A, "34970A", Model34970A, "970", {}, {5025}},
+    {Model34970A, "34970A", Model34970A, "970", {}, {5025, 2}},
     {DX100, "DX100", DX100, "DX1", {SpacedSelectText, EchoesSelectText}, {34260}},
     {DX200, "DX200", DX200, "DX2", {SpacedSelectText, EchoesSelectText}, {34260}},
     {MV100, "MV100", DX100, "MV1", {SpacedSelectText, EchoesSelectText}, {34260}},

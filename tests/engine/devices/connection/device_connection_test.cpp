@@ -223,8 +223,9 @@ TEST_F(DeviceConnection, ADeviceBorrowedFromTheMeasurementIsAlwaysGivenBackOpen)
 TEST_F(DeviceConnection, FamiliesHaveTheirTcpPorts)
 {
     using enum DeviceType;
-    const std::tuple<DeviceType, int, int> cases[] = {{GM10, 80, 34434}, {KE2701, 0, 1394}, {KE2701, 1, 1},
-                                                      {WT310, 1, 10001}, {WT310, 2, 2},     {MODBUS, 7, 7}};
+    const std::tuple<DeviceType, int, int> cases[] = {{GM10, 80, 34434},         {KE2701, 0, 1394},    {KE2701, 1, 1},
+                                                      {WT310, 1, 10001},         {WT310, 2, 2},        {MODBUS, 7, 7},
+                                                      {Model34970A, 4001, 4001}, {DAQ970A, 4001, 5025}};
     for (const auto& [type, configured, used] : cases) {
         const int index = WireToCom(devices.Add(type), configured, InterfaceType::ETHERNET);
         InitNetworkDevice(index);
