@@ -385,7 +385,12 @@ QStringList FindProjectsUsingDevices(const std::vector<int>& indexes)
     for (const int index : indexes)
         request += FormatBytes("%d\n", index);
     const auto reply = client.ZClientSendCommand(server, ZSERV_CMD_GET_DEVICE_PROJECTS, {.text = request});
-    return reply && !reply->isEmpty() ? FromStoredText(*reply).split('\n') : QStringList();
+    if (!reply)
+        return {};
+    const QStringList lines = FromStoredText(*reply).split('\n');
+    const auto isListed = [&lines](int index) { return lines.contains(GetDevice(index).name + ':'); };
+    // A server with other devices in its table has told of those.
+    return std::ranges::all_of(indexes, isListed) ? lines : CollectProjectsUsingDevices(indexes);
 }
 
 bool HaveSameInputs(const std::vector<DeviceChannelInfo>& table, const std::vector<DeviceChannelInfo>& other)

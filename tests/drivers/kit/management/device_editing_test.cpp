@@ -1,5 +1,8 @@
 #include "drivers/kit/management/device_editing.h"
 
+#include "common/connector.h"
+#include "engine/hooks/remote_client.h"
+#include "engine/project/scan/scan_devices.h"
 #include "support/logged_messages.h"
 #include "support/test_engine.h"
 
@@ -91,6 +94,25 @@ TEST_F(ChangedChannels, HaveNoValuesUntilTheirScaleIsKnown)
     QueryDeviceInfo(meter.Index());
     engine.Run(1);
     EXPECT_THAT(Values(), testing::ElementsAre(1, 2));
+}
+
+TEST(ProjectsOfADevice, AreNotThoseOfAnotherOneInTheTableOfAServer)
+{
+    struct Server : RemoteClient {
+        int ProjectServerConnection() override { return 0; }
+        std::optional<QByteArray> ZClientSendCommand(int, ZServCommand, const RemotePayload&) override { return reply; }
+
+        QByteArray reply;
+        const Connection<RemoteClient> connection{*this};
+    };
+    TestEngine engine;
+    const int index = engine.devices.AddScripted().Index();
+    InitScanDevices(*engine.MakeProject(index, "Own"));
+    Server server;
+    for (const auto& [reply, expected] : {std::pair("ADC - 1:\nRemote\n", "Remote"), {"GX10 - 1:\nRemote\n", "Own"}}) {
+        server.reply = reply;
+        EXPECT_EQ(FindProjectsUsingDevices({index}).mid(0, 2), QStringList({"ADC - 1:", expected}));
+    }
 }
 
 } // namespace
