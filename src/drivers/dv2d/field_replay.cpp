@@ -43,6 +43,8 @@ public:
         while (last < number && reader.Next() && reader.BlockNumber() <= number) {
             last = reader.BlockNumber();
             frame.time = reader.Time();
+            if (reader.StartsSection())
+                averages = {};
             values = averages.Add(ValuesOf(reader), averaging);
         }
         FieldImage field;

@@ -197,6 +197,16 @@ TEST_F(FieldOfPoints, IsShownMeasuredAndComputedAgainFromTheRecording)
     replay.averaging = 2;
     ASSERT_TRUE(replay.ReadImage(replay.imageCount - 1, replayed));
     EXPECT_NEAR(replay.PixelTemperature(replayed.pixels, 29, 0), 12, 1e-3);
+
+    // As in the measurement, it does not reach back to the one before.
+    const std::int64_t next = replay.imageCount;
+    points.SetValues({0, 50, 20, 30});
+    Start(*recorder);
+    engine.Stop(*recorder);
+    ASSERT_EQ(LoadProjectImages(replay), ImageIndexResult::Ok);
+    ASSERT_GT(replay.imageCount, next);
+    ASSERT_TRUE(replay.ReadImage(next, replayed));
+    EXPECT_NEAR(replay.PixelTemperature(replayed.pixels, 29, 0), 50, 1e-3);
 }
 
 TEST_F(FieldOfPoints, ZonesBesideAPointWithoutValueHaveNone)
