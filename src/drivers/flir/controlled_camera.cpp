@@ -7,6 +7,9 @@
 #include "drivers/flir/flir_library.h"
 #include "drivers/kit/function_table.h"
 #include "engine/devices/ports/network.h"
+#include "platform/path_mapper.h"
+
+#include <QFile>
 
 #include <condition_variable>
 
@@ -108,14 +111,16 @@ public:
             m_events.clear();
         }
         const ConnectionCodes codes = CodesOf(m_settings);
-        const QByteArray address = ToStoredText(m_settings.connectionText);
+        const bool isFile = m_settings.connectionKind == FlirConnection::File;
+        const QByteArray address = isFile ? QFile::encodeName(platform::MapPath(m_settings.connectionText))
+                                          : ToStoredText(m_settings.connectionText);
         const int result =
             m_library->connect(m_handle, codes.model, codes.interfaceCode, codes.mode, address.constData());
         if (result != 0) {
             TraceResult("Flir Connect error", result);
             return false;
         }
-        if (m_settings.connectionKind == FlirConnection::File) {
+        if (isFile) {
             m_library->writeText(m_handle, ZELK_FLIR_FILE, address.constData());
             m_library->writeNumber(m_handle, ZELK_FLIR_REPLAY, 1);
         }

@@ -2,7 +2,7 @@
  * of the models A20, A40, A320 and SC640. This header is plain C.
  *
  * All functions for one camera are called by one thread, and may wait. Functions with a result give 0 for success.
- * Texts are in the Windows code page and end with a zero. */
+ * Texts are in the Windows code page, paths as the system has them, and end with a zero. */
 #ifndef ZELK_FLIR_LIBRARY_H
 #define ZELK_FLIR_LIBRARY_H
 

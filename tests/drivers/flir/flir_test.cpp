@@ -62,7 +62,7 @@ protected:
     {
         const int index = Add(type);
         Settings(index).connectionKind = FlirConnection::File;
-        Settings(index).connectionText = "a.seq";
+        Settings(index).connectionText = "/a.seq";
         SendDeviceCommand(DEV_CMD_GET_CHANNEL_NAMES, index);
         GetDevice(index).timeout = Patience;
         return index;
@@ -166,8 +166,8 @@ TEST_F(ControlledFlir, IsSetUpAndMeasuresInTheUsersUnit)
     standIn->emptyImages = 2;
     ASSERT_EQ(SendDeviceCommand(DEV_CMD_PREPARE_MEASUREMENT, index), DEV_STATUS_CONTINUE);
     // Once for the range, and once for each empty image.
-    const std::string connect = "connect 5 2 0 a.seq";
-    const std::string file = "text 53 a.seq";
+    const std::string connect = "connect 5 2 0 /a.seq";
+    const std::string file = "text 53 /a.seq";
     EXPECT_THAT(TakeCalls(), ElementsAre(connect, file, "disconnect", connect, file, "disconnect", connect, file,
                                          "disconnect", connect, file));
     EXPECT_EQ(standIn->numbers[12], 2);
@@ -189,6 +189,17 @@ TEST_F(ControlledFlir, IsSetUpAndMeasuresInTheUsersUnit)
     EXPECT_EQ(standIn->numbers[14], 200);
     SendDeviceCommand(DEV_CMD_END_MEASUREMENT, index);
     EXPECT_THAT(TakeCalls(), ElementsAre("disconnect"));
+}
+
+TEST_F(ControlledFlir, ReplaysAFileWhoseFolderHasGreekLetters)
+{
+    const int index = AddReachable(DeviceType::A20);
+    const QString path = TestPath("Θερμό/a.seq");
+    WriteTestFile(path, {});
+    Settings(index).connectionText = path;
+    EXPECT_EQ(SendDeviceCommand(DEV_CMD_IR_CONNECT, index), DEV_STATUS_CONTINUE);
+    EXPECT_THAT(TakeCalls(), Contains("text 53 " + path.toStdString()));
+    SendDeviceCommand(DEV_CMD_IR_DISCONNECT, index);
 }
 
 TEST_F(ControlledFlir, CamerasDoNotWaitForOneAnother)
