@@ -4,8 +4,10 @@
 #include "platform/process.h"
 #include "support/test_folder.h"
 
+#include <QDir>
 #include <QLineEdit>
 #include <QTest>
+#include <QtEndian>
 
 #include <gmock/gmock.h>
 
@@ -66,6 +68,29 @@ TEST(CrashReport, CoversUncaughtExceptionsAndStackOverflowAndKeepsOlderReports)
 {
     ReportOf([] { throw std::runtime_error("unexpected"); });
     EXPECT_THAT(ReportOf([] { Descend(0); }), ContainsRegex("ABORT.*ACCESS_VIOLATION.*Descend"));
+}
+
+TEST(CrashReport, LeavesTheStacksToADebuggerInTheNewestTenDumps)
+{
+    for (int old = 0; old < 12; ++old)
+        WriteTestFile(TestPath(QString("ZELKDUMP90_%1.dmp").arg(old)), "old");
+    ReportOf([] {
+        volatile char words[] = "last words";
+        FailBadly(words[0] == 'l' ? SIGSEGV : SIGABRT);
+    });
+    const QFileInfoList dumps = QDir(TestPath("")).entryInfoList({"ZELKDUMP90_*_*.dmp"});
+    ASSERT_EQ(dumps.size(), 1);
+    EXPECT_EQ(QDir(TestPath("")).entryList({"ZELKDUMP*"}).size(), 11);
+
+    const QByteArray dump = ReadTestFile(dumps.front().filePath());
+    const auto at = [&](qsizetype offset) { return qFromLittleEndian<quint32>(dump.constData() + offset); };
+    std::map<quint32, quint32> streams;
+    for (quint32 entry = at(12); entry < at(12) + 12 * at(8); entry += 12)
+        streams[at(entry)] = at(entry + 8);
+    EXPECT_EQ(dump.left(4), "MDMP");
+    EXPECT_GE(at(streams[3]), 2) << "threads";
+    const quint32 failed = streams[3] + 4;
+    EXPECT_TRUE(dump.mid(at(failed + 36), at(failed + 32)).contains("last words"));
 }
 
 TEST(KioskLock, CoversTheScreenAndSwallowsOnlyTheKeysThatLeave)

@@ -12,7 +12,8 @@ enum class CrashNotice {
     Picture, ///< the splash picture, for ten seconds
 };
 
-/// From now on a crash appends a report to this file, saves the buffered trace and ends the process with status 1.
+/// From now on a crash appends a report to this file, leaves a dump beside it, saves the buffered trace and ends the
+/// process with status 1.
 /// Start-up calls it at once, and again when the log folder is known. Main thread only.
 void InstallCrashCapture(const QString& reportPath, CrashNotice notice);
 

@@ -84,12 +84,13 @@ QByteArray DescribeComputer()
     return "        " + rows.join("\r\n        ") + "\r\n";
 }
 
-void CaptureThisThread()
+void CaptureThisThread(const void* context)
 {
     const int slot = threadCount++;
     if (slot >= MaxThreads)
         return;
     threads[slot].id = gettid();
+    threads[slot].context = context;
     prctl(PR_GET_NAME, threads[slot].name);
     CaptureInterruptedStack(stacks[slot]);
     captured[slot] = true;
@@ -101,9 +102,9 @@ void CaptureThisThread()
         pause();
 }
 
-void OnHalt(int)
+void OnHalt(int, siginfo_t*, void* context)
 {
-    CaptureThisThread();
+    CaptureThisThread(context);
     StandStill();
 }
 
@@ -172,7 +173,7 @@ void WriteReport(const Prepared& setup, int signal, int lastError)
     _exit(CrashExitCode);
 }
 
-void OnFatalSignal(int signal)
+void OnFatalSignal(int signal, siginfo_t*, void* context)
 {
     const int lastError = errno;
     int nobody = 0;
@@ -182,20 +183,20 @@ void OnFatalSignal(int signal)
     std::signal(SIGALRM, Leave);
     alarm(ReportSeconds);
     const Prepared& setup = *prepared;
-    CaptureThisThread();
+    CaptureThisThread(context);
     HaltOtherThreads();
     WriteReport(setup, signal, lastError);
     alarm(SalvageSeconds);
     if (setup.reporter.salvage)
-        setup.reporter.salvage();
+        setup.reporter.salvage(std::span(threads).first(std::min(threadCount.load(), MaxThreads)));
     Leave();
 }
 
-void Catch(int signal, void (*handler)(int))
+void Catch(int signal, void (*handler)(int, siginfo_t*, void*))
 {
     struct sigaction action {};
-    action.sa_handler = handler;
-    action.sa_flags = SA_ONSTACK | SA_NODEFER;
+    action.sa_sigaction = handler;
+    action.sa_flags = SA_SIGINFO | SA_ONSTACK | SA_NODEFER;
     sigaction(signal, &action, nullptr);
 }
 
