@@ -2,11 +2,13 @@
 
 #include "common/files/folders.h"
 #include "drivers/kit/device_jobs.h"
+#include "drivers/kit/management/device_editing.h"
 #include "drivers/kit/management/setup_transfer.h"
 #include "drivers/mx_mw/mx/mx_fifo.h"
 #include "drivers/mx_mw/mx/mx_setup_file.h"
 #include "engine/devices/commands/device_update_info.h"
 #include "engine/devices/config/local_config.h"
+#include "engine/devices/connection/device_suspension.h"
 #include "engine/devices/io_lists/digital_outputs.h"
 #include "engine/devices/io_lists/io_lists.h"
 #include "engine/project/scan/time_base.h"
@@ -250,6 +252,45 @@ TEST_F(MX100Recording, AnInterruptionIsFilledFromTheUnitsMemoryIfWanted)
                 EXPECT_NEAR(ScanOf(blocks[scan], 0) - ScanOf(blocks[scan - 1], 0), 5, 1) << scan;
         }
         EXPECT_EQ(missing == 0, fillsGaps) << missing;
+    }
+}
+
+TEST_F(MX100Recording, HasNoValueInAnotherUnitAfterAnOutageOrASuspension)
+{
+    ChangeSettings([](auto& settings) { settings.gapFilling.afterReconnect = true; });
+    unit->fifoCapacity = 10000;
+    Start();
+    const auto isValid = [this](int channel) { return project->channels[channel].run.current.IsValid(); };
+    Record(3);
+    ASSERT_TRUE(SuspendDevice(index, SuspendMode::Skipped));
+    Record(3);
+    ASSERT_TRUE(SuspendDevice(index, SuspendMode::Running));
+    Record(5);
+    EXPECT_TRUE(isValid(0));
+
+    unit->isReachable = false;
+    Record(5);
+    unit->config.channels[0].range = 1; // now in mV
+    unit->isReachable = true;
+    Record(200);
+    EXPECT_FALSE(isValid(0));
+    QueryDeviceInfo(index);
+    Record(5);
+    EXPECT_TRUE(isValid(0));
+
+    ASSERT_TRUE(SuspendDevice(index, SuspendMode::Skipped));
+    Record(3);
+    unit->config.channels[0].range = 3;
+    ASSERT_TRUE(SuspendDevice(index, SuspendMode::Running));
+    Record(5);
+    EXPECT_FALSE(isValid(0));
+
+    // Nor did the gap get any.
+    const std::vector<DecodedBlock> blocks = StopAndDecode();
+    for (const DecodedBlock& block : blocks) {
+        const double seconds = block.time - blocks[0].time;
+        if (seconds > 20 && seconds < 200)
+            EXPECT_NE(block.values[0]->status, 0) << seconds;
     }
 }
 

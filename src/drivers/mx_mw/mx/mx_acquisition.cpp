@@ -2,6 +2,7 @@
 
 #include "common/log/log.h"
 #include "common/time/clock.h"
+#include "drivers/kit/device_channels.h"
 #include "drivers/kit/device_jobs.h"
 #include "drivers/kit/recorder/recorder_block.h"
 #include "drivers/mx_mw/mx/mx_clock.h"
@@ -133,6 +134,7 @@ DeviceStatus MXAcquisition::StartPoll(const DriverCall& call)
         return Enter(call, Phase::AwaitOtherJob, JobGraceSeconds);
     }
     m_activity = Activity::None;
+    m_wasSuspended |= call.device.lastStatus == DEV_STATUS_NOT_AVAILABLE;
     if (m_isLost) {
         if (GetPerformanceSeconds() >= m_nextAttempt &&
             StartDeviceJob(call.index,
@@ -247,10 +249,11 @@ void MXAcquisition::PlanRecords(double span, double sampleInterval, double time)
         SetScanTime(GetScanRecord(m_scans, record), time - (m_scans.scanCount - 1 - record) * m_spacing);
 }
 
-MXAcquisition::Outcome MXAcquisition::ReadScans(const DriverCall&, const std::stop_token& stop)
+MXAcquisition::Outcome MXAcquisition::ReadScans(const DriverCall& call, const std::stop_token& stop)
 {
-    if (!IsMeasuring(m_device))
+    if (!IsMeasuring(m_device) || (m_wasSuspended && !KeepsSetup(call)))
         return Outcome::Lost;
+    m_wasSuspended = false;
     PlanRecords(m_span, m_sampleInterval, m_pollTime);
     bool hasData = false;
     for (MXFifo& fifo : m_fifos) {
@@ -326,6 +329,15 @@ void MXAcquisition::StoreValue(const MXFifo& fifo, std::int64_t end, const ZelkM
 
 // After a lost connection
 
+/// See `KeepsChannelTable`. Nothing when the unit does not answer.
+std::optional<bool> MXAcquisition::KeepsSetup(const DriverCall& call) const
+{
+    ZelkMxConfig config{};
+    if (!MXUnit::Of(call.index).Call(&ZelkMxFunctions::getConfig, &config))
+        return std::nullopt;
+    return KeepsChannelTable(call, ListMXChannels(config, *m_settings));
+}
+
 void MXAcquisition::RetryAfter(double seconds)
 {
     m_nextAttempt = GetPerformanceSeconds() + seconds;
@@ -350,13 +362,15 @@ bool MXAcquisition::Reconnect(const DriverCall& call, const std::stop_token& sto
         return false;
     }
     m_wasInUse = false;
-    if (!InitDevice(call, *m_settings, false)) {
+    const std::optional<bool> keepsSetup = InitDevice(call, *m_settings, false) ? KeepsSetup(call) : std::nullopt;
+    if (!keepsSetup) {
         unit.Disconnect();
         RetryAfter(PauseAfterSetup);
         WriteTrace("MX-InitDevice Error");
         return false;
     }
-    if (IsGapFillingAfterReconnectOn())
+    m_wasSuspended = false;
+    if (*keepsSetup && IsGapFillingAfterReconnectOn())
         FillGap(call, stop);
     m_isLost = false;
     return true;

@@ -68,6 +68,7 @@ private:
     void PlanRecords(double span, double sampleInterval, double time);
     bool Reconnect(const DriverCall& call, const std::stop_token& stop);
     void FillGap(const DriverCall& call, const std::stop_token& stop);
+    std::optional<bool> KeepsSetup(const DriverCall& call) const;
     void RetryAfter(double seconds);
 
     int m_device = 0;
@@ -88,6 +89,7 @@ private:
     std::vector<std::uint8_t> m_emptyValues;
     double m_spacing = 0; ///< Seconds from record to record.
 
+    bool m_wasSuspended = false;
     bool m_isLost = false;
     bool m_wasInUse = false; ///< By another program.
     double m_nextAttempt = 0;

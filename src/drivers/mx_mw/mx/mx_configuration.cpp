@@ -127,6 +127,14 @@ std::optional<MXDeviceConfig> ReadMXDeviceConfig(int index, const MXDeviceConfig
     return fresh;
 }
 
+std::vector<DeviceChannelInfo> ListMXChannels(const ZelkMxConfig& config, const MXDeviceConfig& settings)
+{
+    std::vector<DeviceChannelInfo> table;
+    for (const int channel : settings.InputChannels())
+        table.push_back(MakeChannelInfo(channel, config.channels[channel - 1], config.temperatureUnit));
+    return table;
+}
+
 DeviceStatus MXGetDeviceInfo(const DriverCall& call, const MXDeviceConfig& settings)
 {
     if (call.device.deviceInfoRead)
@@ -141,9 +149,7 @@ DeviceStatus MXGetDeviceInfo(const DriverCall& call, const MXDeviceConfig& setti
     TakeEquipment(config, fresh);
     if (!fresh.HasSameModules(settings))
         return DEV_STATUS_CONFIG_DIFFERS;
-    call.own.channelInfo.clear();
-    for (const int channel : settings.InputChannels())
-        call.own.channelInfo.push_back(MakeChannelInfo(channel, config.channels[channel - 1], config.temperatureUnit));
+    call.own.channelInfo = ListMXChannels(config, settings);
     NoteOutputRanges(call.index, settings, config);
     call.ChangeSettings().serial = fresh.serialNumber;
     return DEV_STATUS_CONTINUE;

@@ -19,6 +19,9 @@ std::uint32_t MXModuleCodeAt(const ZelkMxConfig& config, int slot);
 std::optional<MXDeviceConfig> ReadMXDeviceConfig(int index, const MXDeviceConfig& settings,
                                                  TestReport report = TestReport::Never);
 
+/// The channel table of a unit that is set up so.
+std::vector<DeviceChannelInfo> ListMXChannels(const ZelkMxConfig& config, const MXDeviceConfig& settings);
+
 /// The answer to `DEV_CMD_GET_DEVICE_INFO`: reads the channel table. `DEV_STATUS_CONFIG_DIFFERS` when the unit has
 /// other modules than the settings say.
 DeviceStatus MXGetDeviceInfo(const DriverCall& call, const MXDeviceConfig& settings);
