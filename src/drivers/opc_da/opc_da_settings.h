@@ -46,6 +46,9 @@ struct OPCDeviceSettings : DriverData, DeviceItemTexts {
     QString scriptFile;   ///< Runs when a trigger item has changed.
     OPCItemValues latest; ///< Of the read items.
 
+    /// From the dialog, or from a file that another program has changed.
+    void TakeWhileMeasured(const OPCDeviceSettings& other) { access.restartDelay = other.access.restartDelay; }
+
     void Read(LocalLinesReader& reader);
     void Write(LocalLinesWriter& writer) const;
 

@@ -133,6 +133,18 @@ TEST_F(MW100, KeepsItsSettings)
     EXPECT_THAT(Settings().digitalOutputs, ElementsAre(21));
 }
 
+TEST_F(MW100, TakesOverWhatAnotherProgramChangesDuringAMeasurement)
+{
+    Detect();
+    Settings().keepsRunning = Settings().noKeyLock = true;
+    const QByteArray section = FormatDeviceLocalConfig(index);
+    Settings().keepsRunning = Settings().noKeyLock = false;
+    GetDevice(index).inUse = true;
+    ReadDeviceLocalConfig(index, section.mid(section.indexOf('\n') + 1));
+    GetDevice(index).inUse = false;
+    EXPECT_EQ(FormatDeviceLocalConfig(index), section);
+}
+
 TEST_F(MW100, AWrongPasswordShowsTheUnitsRefusal)
 {
     unit.peer.greeting = "E1 501 Login\r\n";

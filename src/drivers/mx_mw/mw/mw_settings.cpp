@@ -16,6 +16,12 @@ QStringList MWDeviceConfig::ChannelNames() const
     return names;
 }
 
+void MWDeviceConfig::TakeWhileMeasured(const MWDeviceConfig& other)
+{
+    keepsRunning = other.keepsRunning;
+    noKeyLock = other.noKeyLock;
+}
+
 void MWDeviceConfig::Write(LocalLinesWriter& writer) const
 {
     for (const QString& secret : {user, password})

@@ -43,6 +43,9 @@ struct MWDeviceConfig : DriverData, MXEquipment {
     /// "01", "02", ..., "A001": in the order of the scan record.
     QStringList ChannelNames() const;
 
+    /// From the dialog, or from a file that another program has changed.
+    void TakeWhileMeasured(const MWDeviceConfig& other);
+
     void Read(LocalLinesReader& reader);
     void Write(LocalLinesWriter& writer) const;
 };

@@ -175,8 +175,7 @@ void DialogMWDevice::StoreSettings()
     MWDeviceConfig& stored = MWDriver::SettingsOf(device);
     // A measurement is reading the rest.
     if (readOnly) {
-        stored.keepsRunning = m_settings.keepsRunning;
-        stored.noKeyLock = m_settings.noKeyLock;
+        stored.TakeWhileMeasured(m_settings);
         return;
     }
     const auto state = [](bool on) { return LoadResourceText(on ? text::On : text::Off); };

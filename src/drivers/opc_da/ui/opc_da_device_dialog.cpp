@@ -105,7 +105,7 @@ void OPCDeviceDialog::StoreSettings()
     OPCDeviceSettings& stored = OPCDriver::SettingsOf(device);
     m_settings.access.restartDelay = std::clamp(ParseFloatValue(m_restartDelay), 0.0, OPCServerAccess::MaxRestartDelay);
     if (readOnly) {
-        stored.access.restartDelay = m_settings.access.restartDelay;
+        stored.TakeWhileMeasured(m_settings);
         return;
     }
     const bool isModified = ItemIdsOf(stored.readItems) != ItemIdsOf(m_settings.readItems) ||
