@@ -12,7 +12,10 @@ constexpr double DefaultTimeout = 5;
 
 class T6000Poll : public SteppedPoll {
 public:
-    T6000Poll() : SteppedPoll({.connectionPerRequest = true}) {}
+    explicit T6000Poll(const T6000Settings& settings)
+        : SteppedPoll({.connectionPerRequest = true}), m_channels(settings.channels)
+    {
+    }
 
 private:
     Request MakeRequest(const DriverCall&, int) override
@@ -25,11 +28,16 @@ private:
         const T6000Reply reply = T6000Reply::Parse(received);
         if (reply.state != T6000Reply::State::Complete)
             return reply.state == T6000Reply::State::Incomplete ? Reply::Incomplete : Reply::Invalid;
-        for (int number = 0; const T6000Channel& channel : T6000ParseChannels(reply.body))
-            SetScanValue(record, number++, channel.value ? ValueStatus::Valid : ValueStatus::Error,
-                         channel.value.value_or(0));
+        for (int number = -1; const T6000Channel& channel : T6000ParseChannels(reply.body)) {
+            // Somebody may switch units and the view at the transmitter.
+            if (++number < std::ssize(m_channels) && m_channels[number] == channel.info)
+                SetScanValue(record, number, channel.value ? ValueStatus::Valid : ValueStatus::Error,
+                             channel.value.value_or(0));
+        }
         return Reply::TakenLast;
     }
+
+    const std::vector<T6000ChannelInfo> m_channels;
 };
 
 T6000Poll* PollOf(const DriverCall& call)
@@ -75,8 +83,9 @@ DriverAnswer T6000Driver::GetDeviceInfo(const DriverCall& call)
         return DEV_STATUS_ERROR;
     T6000Settings& settings = SettingsOf(call.own);
     settings.serial = found->serial;
-    if (found->channels.size() != settings.channels.size())
+    if (!settings.HasSameTypes(*found))
         return DEV_STATUS_CONFIG_DIFFERS;
+    settings.channels = found->channels;
     call.own.channelInfo.clear();
     for (const T6000ChannelInfo& channel : settings.channels) {
         const auto number = static_cast<int>(call.device.channelInfo.size()) + 1;
@@ -91,7 +100,7 @@ DriverAnswer T6000Driver::PrepareMeasurement(const DriverCall& call)
     if (PollOf(call))
         return DEV_STATUS_CONTINUE;
     MakeScanRecords(call);
-    call.own.driverRuntime = std::make_unique<T6000Poll>();
+    call.own.driverRuntime = std::make_unique<T6000Poll>(SettingsOf(call.own));
     return DEV_STATUS_CONTINUE;
 }
 

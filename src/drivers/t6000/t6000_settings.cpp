@@ -8,6 +8,11 @@ constexpr int EmptyLinesBehindChannel = 3;
 
 } // namespace
 
+bool T6000Settings::HasSameTypes(const T6000Settings& other) const
+{
+    return std::ranges::equal(channels, other.channels, {}, &T6000ChannelInfo::type, &T6000ChannelInfo::type);
+}
+
 void T6000Settings::Read(LocalLinesReader& lines)
 {
     int count = 0;

@@ -16,6 +16,8 @@ struct T6000Settings : DriverData {
     QString serial;
     std::vector<T6000ChannelInfo> channels; ///< In the order of the transmitter's reply.
 
+    /// The units may have been switched at the transmitter.
+    bool HasSameTypes(const T6000Settings& other) const;
     void Read(LocalLinesReader& lines);
     void Write(LocalLinesWriter& lines) const;
 };

@@ -100,6 +100,7 @@ TEST_F(T6000, BelievesOnlyAWholeReply)
 {
     TcpPeer transmitter;
     const platform::MovedPort moved(80, transmitter.Port());
+    Settings().channels = {{"Humidity", "%"}, {"Dew point", "C"}};
     device().channels = 2;
     EXPECT_EQ(SendDeviceCommand(DEV_CMD_PREPARE_MEASUREMENT, index), DEV_STATUS_CONTINUE);
     const QByteArray body = ChannelXml("Humidity", "41.5", "%");
@@ -123,6 +124,38 @@ TEST_F(T6000, BelievesOnlyAWholeReply)
     }
     transmitter.Vanish();
     EXPECT_EQ(SendDeviceCommand(DEV_CMD_GET_DEVICE_INFO, index), DEV_STATUS_ERROR);
+}
+
+TEST_F(T6000, FollowsWhatTheTransmitterIsSwitchedTo)
+{
+    TcpPeer transmitter;
+    const platform::MovedPort moved(80, transmitter.Port());
+    const auto show = [&transmitter](const QByteArray& channels) {
+        transmitter.Serve(
+            [channels](const QByteArray& request) {
+                const QByteArray body =
+                    request.contains("serial") ? "<serialnumber><number>77</number></serialnumber>" : channels;
+                return "HTTP/1.1 200 OK\r\nContent-Length: " + QByteArray::number(body.size()) + "\r\n\r\n" + body;
+            },
+            "\r\n\r\n");
+    };
+    const QByteArray humidity = ChannelXml("Humidity", "41.5", "%");
+    const QByteArray celsius = ChannelXml("Temperature", "20", "C");
+    const QByteArray fahrenheit = ChannelXml("Temperature", "68", "F");
+    Settings().channels = {{"Humidity", "%"}, {"Temperature", "C"}};
+    device().channels = 2;
+    SendDeviceCommand(DEV_CMD_GET_CHANNEL_NAMES, index);
+
+    show(humidity + fahrenheit);
+    ASSERT_EQ(SendDeviceCommand(DEV_CMD_GET_DEVICE_INFO, index), DEV_STATUS_CONTINUE);
+    EXPECT_EQ(device().channelInfo[1].unit, "F");
+    ASSERT_EQ(SendDeviceCommand(DEV_CMD_PREPARE_MEASUREMENT, index), DEV_STATUS_CONTINUE);
+    EXPECT_EQ(Poll(), "41.5 68");
+    show(humidity + celsius);
+    EXPECT_EQ(Poll(), "41.5 (4)") << "no degrees of another kind";
+    show(fahrenheit + humidity);
+    EXPECT_EQ(Poll(), "(4) (4)");
+    EXPECT_EQ(SendDeviceCommand(DEV_CMD_GET_DEVICE_INFO, index), DEV_STATUS_CONFIG_DIFFERS);
 }
 
 } // namespace

@@ -56,9 +56,7 @@ void DialogTesto6000Device::AutoDetect()
     if (!found)
         return ServiceMessage(text::UnableToReadConfiguration);
     m_settings.serial = found->serial;
-    const bool differs =
-        !std::ranges::equal(found->channels, m_settings.channels, {}, &T6000ChannelInfo::type, &T6000ChannelInfo::type);
-    if (!AskReceiveDeviceConfiguration(index, differs))
+    if (!AskReceiveDeviceConfiguration(index, found->channels != m_settings.channels))
         return;
     m_settings.channels = found->channels;
     FillChannelList();
