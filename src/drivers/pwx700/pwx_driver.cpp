@@ -87,7 +87,8 @@ DriverAnswer PWXDriver::GetDeviceInfo(const DriverCall& call)
         return DEV_STATUS_CONFIG_DIFFERS;
     call.own.channelInfo.clear();
     const QStringList names = settings.ChannelNames();
-    for (const PWXChannelInfo& channel : settings.Channels()) {
+    // These are the same channels, but somebody may have given them other units.
+    for (const PWXChannelInfo& channel : layout->Channels()) {
         DeviceChannelInfo info = MakeChannelInfo(names.at(std::ssize(call.device.channelInfo)), channel.unit);
         info.decimals = channel.decimals;
         call.own.channelInfo.push_back(std::move(info));

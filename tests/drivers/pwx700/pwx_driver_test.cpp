@@ -83,6 +83,7 @@ protected:
 
 TEST_F(PWX700, DeliversTheValuesOfAllItsDevices)
 {
+    Settings().devices[0].channels[0].unit = "K"; // as it was when the settings were made
     ASSERT_EQ(Prepare(), DEV_STATUS_CONTINUE);
     EXPECT_EQ(GetDevice(index).serial, "SN-4711");
     ASSERT_EQ(PollDevice(index), DEV_STATUS_DONE);
