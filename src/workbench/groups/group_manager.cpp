@@ -336,6 +336,11 @@ QString GroupManager::GetSelectedItemPath() const
     return labels.join(PathSeparator);
 }
 
+QString GroupManager::GetChosenItemPath() const
+{
+    return GetSelectedChannels(true).empty() && !GetSelectedChannels().empty() ? QString() : GetSelectedItemPath();
+}
+
 bool GroupManager::SelectItemByPath(const QString& path)
 {
     QTreeWidgetItem* item = path.isEmpty() ? nullptr : topLevelItem(0);

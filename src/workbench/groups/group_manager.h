@@ -54,6 +54,8 @@ public:
     void CheckChannels(std::span<const int> positions);
     /// The labels below the root, separated by tabs; empty for the root.
     QString GetSelectedItemPath() const;
+    /// The same, but empty while all channels are chosen, since the item alone would bring back only its own.
+    QString GetChosenItemPath() const;
     /// Selects the item and chooses its channels. False, with nothing changed, for an empty or unknown path.
     bool SelectItemByPath(const QString& path);
     /// `Fill`, then a stored choice: the item of the path, and the channels if the project has any of them.

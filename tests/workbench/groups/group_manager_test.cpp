@@ -54,6 +54,22 @@ TEST_F(GroupTree, TicksFollowAChannelIntoAllItsGroups)
     EXPECT_EQ(tree.GetSelectedChannels().size(), 4);
 }
 
+TEST_F(GroupTree, AStoredChoiceOfAllChannelsBringsBackAll)
+{
+    GroupManager tree(*project, GroupTreeKind::Selecting);
+    Show(tree);
+    QTreeWidgetItem* root = tree.topLevelItem(0);
+    QTest::mouseClick(tree.viewport(), Qt::LeftButton, {}, Middle(tree, root->child(1)));
+    ASSERT_EQ(tree.GetSelectedChannels(), (std::vector{1, 2}));
+    tree.FillWithChoice(tree.GetChosenItemPath(), tree.GetSelectedChannels(true));
+    EXPECT_EQ(tree.GetSelectedChannels(), (std::vector{1, 2}));
+
+    QTest::mouseClick(tree.viewport(), Qt::LeftButton, {}, tree.CheckBoxRect(tree.topLevelItem(0)).center());
+    ASSERT_TRUE(tree.GetSelectedChannels(true).empty());
+    tree.FillWithChoice(tree.GetChosenItemPath(), tree.GetSelectedChannels(true));
+    EXPECT_EQ(tree.GetSelectedChannels().size(), 4);
+}
+
 TEST_F(GroupTree, EditsReachTheProjectWhenSaved)
 {
     GroupManager tree(*project, GroupTreeKind::Editing);

@@ -76,7 +76,7 @@ GraphSettings CaptureGraph(GraphView& view)
     settings.locked = view.locked;
     for (int screen = 0; screen < settings.screenCount; ++screen) {
         if (const GroupManager* tree = view.Controls().Tree(screen)) {
-            settings.screens[screen].groupPath = tree->GetSelectedItemPath();
+            settings.screens[screen].groupPath = tree->GetChosenItemPath();
             settings.screens[screen].channels = tree->GetSelectedChannels(true);
         }
     }

@@ -143,7 +143,7 @@ NumViewSettings NumView::CurrentSettings() const
 {
     return {.look = m_table.look,
             .groupManagerShown = m_groupsShown,
-            .groupPath = m_tree ? m_tree->GetSelectedItemPath() : QString(),
+            .groupPath = m_tree ? m_tree->GetChosenItemPath() : QString(),
             .groupSelection = m_tree ? m_tree->GetSelectedChannels(true) : std::vector<int>(),
             .groupSelectionValid = true};
 }

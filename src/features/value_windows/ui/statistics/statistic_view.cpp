@@ -115,7 +115,7 @@ QString StatisticView::Title() const
 StatViewSettings StatisticView::CurrentSettings() const
 {
     StatViewSettings settings{.groupManagerShown = IsTreeShown(),
-                              .groupPath = m_tree ? m_tree->GetSelectedItemPath() : QString(),
+                              .groupPath = m_tree ? m_tree->GetChosenItemPath() : QString(),
                               .range = m_job.range,
                               .captured = true};
     bool someHidden = false;
@@ -289,7 +289,7 @@ void StatisticView::OnUpdate(Flags<ProjectViewHint> hints)
     if (hints.Has(SettingsChanged)) {
         std::vector<int> checked = m_tree ? m_tree->GetSelectedChannels(true) : std::vector<int>();
         ValidateChannelNumbers(*m_project, checked);
-        FillGroupTree(m_tree ? m_tree->GetSelectedItemPath() : QString(), checked);
+        FillGroupTree(m_tree ? m_tree->GetChosenItemPath() : QString(), checked);
     }
     if (hints.Has(RightsChanged))
         setEnabled(CheckUserRight(Right::Statistic, m_project.get()));

@@ -194,7 +194,7 @@ void TextView::ChooseFont()
 TextViewSettings TextView::CurrentSettings() const
 {
     TextViewSettings settings = m_settings;
-    settings.groupPath = m_tree ? m_tree->GetSelectedItemPath() : QString();
+    settings.groupPath = m_tree ? m_tree->GetChosenItemPath() : QString();
     settings.groupSelection = m_tree ? m_tree->GetSelectedChannels(true) : std::vector<int>();
     settings.groupSelectionValid = true;
     return settings;
