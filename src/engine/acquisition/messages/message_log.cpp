@@ -215,3 +215,12 @@ void UpdateMessageOutput()
                            std::ranges::any_of(Connected<MeasurementControl>().RunningProjects(), HasReportedDevice));
     SetDigitalOutputs();
 }
+
+void ReplaceMessageOutput(const QString& before)
+{
+    if (Settings()->messages.deviceErrorOutput == before)
+        return;
+    SetDigitalOutputByName(before, false);
+    SetDigitalOutputs();
+    UpdateMessageOutput();
+}

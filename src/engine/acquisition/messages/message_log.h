@@ -51,3 +51,5 @@ MessageLog& TheMessageLog();
 
 /// Sets the digital output, if one is configured, that shows whether any polled device is in trouble.
 void UpdateMessageOutput();
+/// After a change of that setting: the output that it named before is switched off.
+void ReplaceMessageOutput(const QString& before);

@@ -83,6 +83,7 @@ void ReloadProgramSettings()
     const auto before = Settings();
     LoadBaseConfig();
     FollowChangedConnections(*before);
+    ReplaceMessageOutput(before->messages.deviceErrorOutput);
     InitLogFolders();
     const auto settings = Settings();
     if (settings->folders.useAlternativeSaving)

@@ -7,6 +7,7 @@
 #include "engine/acquisition/manager/da_manager.h"
 #include "engine/acquisition/manager/manager_windows.h"
 #include "engine/acquisition/manager/reference_result.h"
+#include "engine/acquisition/messages/message_log.h"
 #include "engine/devices/config/device_gap_file.h"
 #include "engine/devices/io_lists/digital_outputs.h"
 #include "engine/devices/io_lists/io_lists.h"
@@ -931,6 +932,25 @@ TEST_F(Acquisition, DrivesOutputsAndClearsThemAtTheStop)
     engine.Stop(*project);
     EXPECT_FALSE(meter.DigitalOutput(0));
     EXPECT_EQ(meter.AnalogOutput(0), 0);
+}
+
+TEST_F(Acquisition, TheOutputForDeviceErrorsMovesWithItsSetting)
+{
+    ScriptedDevice& relays = engine.devices.AddScripted();
+    relays.OfferIo(0, 2, 0);
+    relays.Record().inUse = true;
+    const auto choose = [](const QString& output) {
+        ChangeSettings([&](BaseConfigInfo& settings) { settings.messages.deviceErrorOutput = output; });
+    };
+    choose("ADC - 2: DO1");
+    Start();
+    meter.Record().reported = true;
+    UpdateMessageOutput();
+    ASSERT_TRUE(relays.DigitalOutput(0));
+    choose("ADC - 2: DO2");
+    ReplaceMessageOutput("ADC - 2: DO1");
+    EXPECT_FALSE(relays.DigitalOutput(0));
+    EXPECT_TRUE(relays.DigitalOutput(1));
 }
 
 TEST_F(Acquisition, ItsStartSwitchesOffWhatAKilledProgramHasLeftOn)

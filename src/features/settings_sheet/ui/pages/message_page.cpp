@@ -3,7 +3,7 @@
 #include "common/connector.h"
 #include "common/files/files.h"
 #include "common/format.h"
-#include "engine/devices/io_lists/digital_outputs.h"
+#include "engine/acquisition/messages/message_log.h"
 #include "engine/devices/io_lists/io_lists.h"
 #include "engine/hooks/remote_client.h"
 #include "engine/settings/files/file_selection.h"
@@ -174,8 +174,7 @@ private:
             ++row;
         }
         if (now.deviceErrorOutput != old.deviceErrorOutput) {
-            SetDigitalOutputByName(old.deviceErrorOutput, false);
-            SetDigitalOutputs();
+            ReplaceMessageOutput(old.deviceErrorOutput);
             Audit("(Messages) Common output for device errors");
         }
         if (HasAudited())
