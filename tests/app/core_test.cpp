@@ -8,7 +8,9 @@
 #include "common/connector.h"
 #include "common/files/folders.h"
 #include "common/files/paths.h"
+#include "common/format.h"
 #include "common/strings/language.h"
+#include "common/strings/stored_text.h"
 #include "common/system/program_folders.h"
 #include "common/system/program_state.h"
 #include "common/time/clock.h"
@@ -217,6 +219,18 @@ TEST_F(Core, AClientsConfigurationKeepsWhatHasChangedHereSinceTheClientLoadedThe
     EXPECT_EQ(project.channels[0].settings.comment, "by the client");
     EXPECT_EQ(settings.alarms.dynamicAlarmFileIndex, 2);
     EXPECT_EQ(settings.zeroMeasurement.selected, 0);
+
+    // As a device's new setup does, of which clients are told.
+    project.channels[0].settings.tag = "by the device";
+    QByteArray texts = FormatBytes("\x01UPDATE:1,%d,0,0,0,0,0,0\n", project.channels.Count());
+    for (const Channel& channel : project.channels) {
+        texts += FormatStored("%s\n%s\n%s\n%d\n", channel.settings.unit, channel.settings.tag, channel.settings.comment,
+                              channel.settings.decimals);
+    }
+    server.known->channelTexts = texts;
+    client->channels[0].settings.comment = "again by the client";
+    send();
+    EXPECT_EQ(project.channels[0].settings.tag, client->channels[0].settings.tag);
 
     settings.description.comments[1] = "newer";
     send();

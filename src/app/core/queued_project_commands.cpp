@@ -81,6 +81,8 @@ ConfigurationChanges KeepNewerSettings(CProject& project, CProject& received, co
             if (Channel* channel = loaded->channels.Find(place.first))
                 TakeAlarmSettingChange(ReadAlarmSettingChange(reader), channel->settings.levels[place.second]);
         }
+        if (!known.channelTexts.isEmpty())
+            TakeChannelTexts(PayloadReader(known.channelTexts), loaded->channels);
         ConfigurationState state = NoteConfiguration(*loaded);
         return FollowProject(received, project, state);
     }

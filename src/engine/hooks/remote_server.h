@@ -12,6 +12,7 @@ struct ClientsProject {
     QByteArray file; ///< as it has loaded or changed it; empty when that is not known
     /// What it has been told since of alarm levels, by channel number and level.
     std::map<std::pair<int, int>, QByteArray> levels;
+    QByteArray channelTexts = {}; ///< the last message about them since; empty for none
 };
 
 /// The clients that watch this instance. Unconnected, there are none. Any thread.

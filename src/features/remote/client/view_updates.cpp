@@ -208,27 +208,9 @@ void OnChannelEventsChanged(CProject& view, Frame)
 
 void ApplyChannelTextUpdate(CProject& view, Frame frame)
 {
-    constexpr int MostDecimals = 20;
-    constexpr QByteArrayView Head("\x01UPDATE:");
-    PayloadReader reader(frame.payload);
-    RequireOfPeer(reader.Bytes(Head.size()) == Head);
-    int flags = 0;
-    int count = 0;
-    reader.Numbers(flags, count);
-    if (count != view.channels.Count() || !(flags & 1))
-        return;
     const std::scoped_lock lock(view.history.lock);
-    view.run.jobs.Set(ProjectJob::DataChanged);
-    for (Channel& channel : view.channels) {
-        const QString unit = reader.Line().left(MaxUnitLength);
-        const QString tag = reader.Line().left(MaxTagLength);
-        const QString comment = reader.Line().left(MaxCommentLength);
-        ChannelSettings& settings = channel.settings;
-        settings.decimals = CheckedIndex(reader.Int(), MostDecimals);
-        settings.unit = unit;
-        settings.tag = tag;
-        settings.comment = comment;
-    }
+    if (TakeChannelTexts(PayloadReader(frame.payload), view.channels))
+        view.run.jobs.Set(ProjectJob::DataChanged);
 }
 
 void ApplyAlarmSettingChange(CProject& view, Frame frame)

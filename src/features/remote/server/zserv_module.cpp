@@ -131,6 +131,17 @@ void ZServModule::ZServNotifyProjectClients(const CProject& project, ZClientMess
     addressed.projectGuid = project.settings.guid;
     for (const int client : WatchersOf(project, excludedClient))
         ZServSendToClient(client, message, addressed);
+    if (message == ZCLIENT_MSG_CHANNEL_TEXTS)
+        PostToGuiThread(m_guiContext, [this, addressed] { NoteChannelTexts(addressed); });
+}
+
+/// GUI thread.
+void ZServModule::NoteChannelTexts(const RemotePayload& sent)
+{
+    ForEachClient([&sent](const ZServConnectionInfo& client) {
+        if (const auto known = client.projects.find(sent.projectGuid); known != client.projects.end())
+            known->second->channelTexts = sent.text;
+    });
 }
 
 void ZServModule::ZServNotifyConfigChanged(const CProject& project, int excludedClient)

@@ -71,6 +71,7 @@ private:
     void ListenAt(const QString& address);
     void ZServListenThread(platform::TcpListener& listener, const std::stop_token& stop);
     void RemoveClient(const Client& client);
+    void NoteChannelTexts(const RemotePayload& sent);
     template <class Visit>
     void ForEachClient(Visit visit);
     std::size_t ClientCount();

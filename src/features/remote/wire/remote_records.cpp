@@ -4,6 +4,7 @@
 #include "common/numbers/stored_number.h"
 #include "common/strings/stored_text.h"
 #include "engine/project/model/channels/channel.h"
+#include "engine/project/model/channels/channel_list.h"
 #include "features/remote/wire/payload_reader.h"
 #include "features/remote/wire/remote_frame.h"
 
@@ -272,4 +273,27 @@ void TakeAlarmSettingChange(const AlarmSettingChange& change, AlarmLevelSettings
     level.flags = sent.flags;
     if (change.level < StandardLevelCount)
         level.extendedDelay = sent.extendedDelay;
+}
+
+bool TakeChannelTexts(PayloadReader reader, ChannelList& channels)
+{
+    constexpr int MostDecimals = 20;
+    constexpr QByteArrayView Head("\x01UPDATE:");
+    RequireOfPeer(reader.Bytes(Head.size()) == Head);
+    int flags = 0;
+    int count = 0;
+    reader.Numbers(flags, count);
+    if (count != channels.Count() || !(flags & 1))
+        return false;
+    for (Channel& channel : channels) {
+        const QString unit = reader.Line().left(MaxUnitLength);
+        const QString tag = reader.Line().left(MaxTagLength);
+        const QString comment = reader.Line().left(MaxCommentLength);
+        ChannelSettings& settings = channel.settings;
+        settings.decimals = CheckedIndex(reader.Int(), MostDecimals);
+        settings.unit = unit;
+        settings.tag = tag;
+        settings.comment = comment;
+    }
+    return true;
 }

@@ -11,6 +11,7 @@
 
 // The records and numbers on which server and client agree. The readers throw `BadPayload`.
 
+class ChannelList;
 class PayloadReader;
 struct Channel;
 
@@ -117,3 +118,7 @@ struct AlarmSettingChange {
 };
 AlarmSettingChange ReadAlarmSettingChange(PayloadReader& reader);
 void TakeAlarmSettingChange(const AlarmSettingChange& change, AlarmLevelSettings& level);
+
+/// Takes the units, tags, comments and decimals of a `ZCLIENT_MSG_CHANNEL_TEXTS`. False when it has none, or those of
+/// other channels.
+bool TakeChannelTexts(PayloadReader reader, ChannelList& channels);
