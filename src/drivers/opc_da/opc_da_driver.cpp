@@ -264,9 +264,11 @@ DriverAnswer OPCDriver::SwitchDigitalOutputs(const DriverCall& call)
     const std::shared_ptr<OPCConnection> connection = ConnectionOf(call.device);
     if (!call.device.inUse || !connection)
         return DEV_STATUS_CONTINUE;
+    // Also while the server is away, which gets them when it is back.
+    const bool switched = SwitchAnalogTwins(call);
     if (call.device.serverLost || connection->IsReconnecting())
         return DEV_STATUS_ERROR;
-    return SwitchAnalogTwins(call) ? WriteOutputValue(call) : DEV_STATUS_CONTINUE;
+    return switched ? WriteOutputValue(call) : DEV_STATUS_CONTINUE;
 }
 
 DriverAnswer OPCDriver::WriteOutputValue(const DriverCall& call)

@@ -219,6 +219,13 @@ TEST_P(OpcDa, OutputsArriveAndCountAsSentOnlyWhenTheServerTakesThem)
         return std::ranges::count(texts, "Pump=9") > 0 && project->run.scanCount >= end;
     })) << "it was lost";
     EXPECT_EQ(std::ranges::count(texts, "Pump=0"), 0) << "the digital output of the same item was never switched";
+
+    server.Locked([](OpcPlant& plant) { plant.isThere = false; });
+    ASSERT_TRUE(RunUntil([&] { return !project->channels[0].run.current.IsValid(); }));
+    SetDigitalOutputByName(prefix + "4", true);
+    SetDigitalOutputs();
+    server.Locked([](OpcPlant& plant) { plant.isThere = true; });
+    EXPECT_TRUE(RunUntil([&] { return std::ranges::count(Written(), "Pump=1") > 0; })) << "it stayed off";
     engine.Stop(*project);
 }
 
