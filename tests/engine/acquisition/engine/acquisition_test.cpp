@@ -673,6 +673,49 @@ TEST_F(Acquisition, AFileThatIsNotKeptGoesAlsoWhenItsDriveIsAway)
     EXPECT_EQ(TimesOf(Decode("home/Plant~00001.dat")).front(), 3000) << "the series has come round to its name";
 }
 
+TEST_F(Acquisition, TheFileThatAKilledProgramHasBegunIsNotReplacedByTheNextStart)
+{
+    project->settings.autoFile = {.mode = AutoFileMode::Extended,
+                                  .triggers = AutoFileTrigger::ScanCount,
+                                  .endNumber = 2,
+                                  .scanLimit = 5,
+                                  .restart = AutoFileRestart::CreateNewFile};
+    Start();
+    engine.Run(12);
+    engine.Stop(*project);
+    Start();
+    engine.Run(3);
+    QDir().mkpath(TestPath("killed"));
+    for (const QFileInfo& file : QDir(TestFolder()).entryInfoList({"Plant*"}, QDir::Files))
+        ASSERT_TRUE(QFile::copy(file.filePath(), TestPath("killed/" + file.fileName())));
+    engine.Stop(*project);
+    DropProjectDocument(*project);
+
+    project = OpenProjectDocument(TestPath("killed/Plant.pro"));
+    ASSERT_TRUE(project);
+    Start();
+    engine.Run(1);
+    engine.Stop(*project);
+    EXPECT_EQ(TimesOf(Decode("killed/Plant~00000.dat")).front(), 12);
+}
+
+TEST_F(Acquisition, TheFilesOfAnOutageAreNotReplacedByTheNextStart)
+{
+    RecordBesideAlternativeFolder({.endNumber = 3});
+    engine.Run(2300, 10);
+    ASSERT_TRUE(QDir().rename(TestPath("home"), TestPath("away")));
+    engine.Run(900, 10);
+    engine.Stop(*project);
+    ASSERT_TRUE(QDir().rename(TestPath("away"), TestPath("home")));
+    DropProjectDocument(*project);
+    project = OpenProjectDocument(TestPath("home/Plant.pro"));
+    Start();
+    engine.Run(120, 10);
+    engine.Stop(*project);
+    EXPECT_EQ(TimesOf(Decode("home/Plant~00000.dat")).front(), 2400);
+    EXPECT_EQ(TimesOf(Decode("home/Plant~00001.dat")).front(), 3000);
+}
+
 TEST_F(Acquisition, TheLongTermTrendGoesOnWhenTheScanCounterIsFull)
 {
     project->settings.longTermBuffer = {true, 3};

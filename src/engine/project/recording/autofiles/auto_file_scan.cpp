@@ -113,6 +113,17 @@ void ReadTimes(CProject& project, AFInfo& file)
     }
 }
 
+/// The program was killed, or was in the alternative folder, before it could store the file's new place in the order.
+/// Then only the files themselves can tell which was recorded last.
+void ForgetPlaceIfBegunAnew(CProject& project, const AFInfo& listed, const AFInfo& file)
+{
+    constexpr double RoundingMargin = 0.001;
+    if (project.IsMeasuring() || std::abs(file.firstTime - listed.firstTime) <= RoundingMargin)
+        return;
+    const std::scoped_lock lock(AutoFileListLock());
+    project.autoFiles.recordedOrder.removeAll(listed.name);
+}
+
 QHash<QString, AFInfo> ByPath(const std::vector<AFInfo>& list)
 {
     QHash<QString, AFInfo> entries;
@@ -139,6 +150,8 @@ std::vector<AFInfo> ScanAll(CProject& project, std::vector<AFInfo> files, const 
             file = *old;
         else
             ReadTimes(project, file);
+        if (old != known.cend())
+            ForgetPlaceIfBegunAnew(project, *old, file);
     }
     std::ranges::stable_sort(files, {},
                              [](const AFInfo& file) { return std::pair(file.scanCount == 0, file.firstTime); });
@@ -164,6 +177,7 @@ std::optional<std::vector<AFInfo>> UpdateNewest(CProject& project, const std::ve
         if (entry < newest && file.fileTime == entry->fileTime && file.fileSize == entry->fileSize)
             continue;
         ReadTimes(project, file);
+        ForgetPlaceIfBegunAnew(project, *entry, file);
         if (file.scanCount > 0)
             *entry = file;
     }
