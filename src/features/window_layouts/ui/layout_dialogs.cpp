@@ -4,6 +4,7 @@
 #include "toolkit/controls/control_id.h"
 #include "toolkit/lists/dialogs/list_view_selection.h"
 #include "toolkit/style/icons.h"
+#include "workbench/dialogs/dialog_helpers.h"
 
 DialogAddPWMLayout::DialogAddPWMLayout(const QStringList& existingNames, bool offerStartLayout)
     : XDialog("Add window layout")
@@ -36,12 +37,19 @@ void DialogPWMSettings::AddStartLayout(const QStringList& commonNames)
         m_references += JoinLayoutReference({name, false});
     for (const QString& name : commonNames)
         m_references += JoinLayoutReference({name, true});
-    m_startIndex =
-        static_cast<int>(m_references.indexOf(JoinLayoutReference(SplitLayoutReference(startLayout->reference))));
-    m_startIndex = std::max(m_startIndex, 0);
+    LayoutReference chosen = SplitLayoutReference(startLayout->reference);
+    // So it is found at the start, too.
+    chosen.common |= edited.layouts.empty();
+    // The folder that it comes from may be away.
+    if (!chosen.name.isEmpty())
+        m_references = WithChosen(m_references, {JoinLayoutReference(chosen)});
+    m_startIndex = std::max(static_cast<int>(m_references.indexOf(JoinLayoutReference(chosen))), 0);
+    QStringList names;
+    for (const QString& reference : m_references)
+        names += SplitLayoutReference(reference).name;
     Form row = Body().Group("Common settings:", IdStartGroup).Row().EnabledIf([this] { return !m_references.empty(); });
     row.Check(IdUseStartLayout, "Window layout at start of measurement:", startLayout->enabled);
-    row.Choice(IdStartLayout, {}, m_startIndex, edited.Names() + commonNames);
+    row.Choice(IdStartLayout, {}, m_startIndex, names);
 }
 
 void DialogPWMSettings::OnInitDialog()
