@@ -320,6 +320,16 @@ TEST_F(LiveWindows, TheSettingsDialogAndDeletingKeepFileAndStartLayoutInStep)
     EXPECT_EQ(stored.Names(), QStringList{"Trend and bars"});
 }
 
+TEST_F(LiveWindows, AStartLayoutWhoseFolderIsAwayStaysChosen)
+{
+    project.settings.onlineLayout = {"From the server\t1", true};
+    DialogDriver user;
+    user.OnDialog([](QWidget& dialog) { Click(dialog, IdOk); });
+    ASSERT_TRUE(RunCommand(Cmd::WindowLayoutSettings));
+    EXPECT_EQ(project.settings.onlineLayout.reference, "From the server\t1");
+    EXPECT_TRUE(project.settings.onlineLayout.enabled);
+}
+
 TEST_F(LiveWindows, ALayoutThatAnotherProgramStoresWithTheProjectIsKept)
 {
     const QString file = program.example.Path("Demo.pwm");
@@ -336,10 +346,19 @@ TEST_F(LiveWindows, ALayoutThatAnotherProgramStoresWithTheProjectIsKept)
     Connected<WindowLayouts>().RemoveLayout(&project, "Ours");
     storeElsewhere("Theirs again");
     Connected<WindowLayouts>().FollowChannels(project, std::identity());
+    DialogDriver user;
+    user.OnDialog([&](QWidget& dialog) {
+        storeElsewhere("Theirs at last");
+        Click(dialog, DialogPWMSettings::IdKeepAll);
+        Click(dialog, IdOk);
+    });
+    ASSERT_TRUE(RunCommand(Cmd::WindowLayoutSettings));
 
     ProjectWindowManager stored;
     ASSERT_TRUE(stored.Load(file));
-    EXPECT_EQ(stored.Names(), (QStringList{"Trend and bars", "Theirs", "Ours too", "Theirs too", "Theirs again"}));
+    EXPECT_EQ(stored.Names(),
+              (QStringList{"Trend and bars", "Theirs", "Ours too", "Theirs too", "Theirs again", "Theirs at last"}));
+    EXPECT_EQ(stored.layouts.at(0).closing, LayoutClosing::Nothing);
 }
 
 TEST_F(LiveWindows, ALayoutThatShowsAChannelOnlyInATitleFollowsIt)

@@ -354,7 +354,11 @@ public:
                                  LayoutNames(nullptr));
         if (dialog.DoModal() != IdOk)
             return;
-        List(key) = dialog.edited;
+        // Another program may have stored further ones while the dialog was open.
+        for (PWMLayoutInfo& layout : LatestList(key).layouts) {
+            if (const PWMLayoutInfo* edited = dialog.edited.FindLayout(layout.name))
+                layout.closing = edited->closing;
+        }
         Save(key);
         if (project) {
             project->settings.onlineLayout = *dialog.startLayout;
