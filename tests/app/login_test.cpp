@@ -104,6 +104,21 @@ TEST_F(Login, ReturnStillLogsInAfterAClickOnCancel)
     EXPECT_TRUE(login.LoginAtStart(false));
 }
 
+TEST_F(Login, NobodyIsLockedOutWhenTheDialogNoLongerAsksForTheId)
+{
+    Administer([](UserAdministration& users) { users.settings.loginOptions.Set(LoginOption::LOGIN_HIDE_USER_ID); });
+    for (const auto& [name, password] : {std::pair("Administrator", "Boss1"), std::pair("Anna", "Secret1")}) {
+        user.OnDialog([&](QWidget& dialog) {
+            EXPECT_FALSE(Control<XEdit>(dialog, LoginDialog::IdUserId).isVisible());
+            Type(dialog, LoginDialog::IdUserName, name);
+            Type(dialog, LoginDialog::IdPassword, password);
+            Click(dialog, IdOk);
+        });
+        ASSERT_TRUE(login.Login({.cancelAllowed = true}));
+        EXPECT_EQ(GetCurrentUserName(), name);
+    }
+}
+
 TEST_F(Login, CommandsFollowWhoIsLoggedIn)
 {
     Administer();

@@ -83,7 +83,12 @@ public:
     }
 
 private:
-    bool IdMatches(const QString& userId) const { return m_signedOn || SameName(userId, m_attempt.userId); }
+    bool IdMatches(const QString& userId) const
+    {
+        // Otherwise, a dialog that does not ask for it would let nobody in who has one.
+        const bool isAsked = !m_attempt.atDesktop || !m_settings.loginOptions.Has(LoginOption::LOGIN_HIDE_USER_ID);
+        return m_signedOn || !isAsked || SameName(userId, m_attempt.userId);
+    }
 
     LoginDecision Accept(UserCode user, const QString& loginName = {}) const
     {
