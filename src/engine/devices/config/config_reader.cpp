@@ -221,12 +221,25 @@ int CountUpToLastInUse()
     return count;
 }
 
+/// The other program has removed one before it. Its new place would belong to another device of the type.
+bool IsMoved(const std::vector<DeviceBlock>& blocks, int index)
+{
+    const auto isIt = [&device = GetDevice(index)](const DeviceBlock& block) {
+        return device.Id() == DeviceId{block.type, IntOr(block.items, CfgKey::Specifier, 1)};
+    };
+    return GetDevice(index).inUse && !isIt(blocks[index]) && std::ranges::any_of(blocks, isIt);
+}
+
 bool FitsDevicesInUse(const std::vector<DeviceBlock>& blocks)
 {
     const int count = CountUpToLastInUse();
-    return std::ssize(blocks) >= count &&
-           std::ranges::equal(std::span(blocks).first(count), ConfiguredDevices().first(count), {}, &DeviceBlock::type,
-                              &DeviceInterfaceData::type);
+    if (std::ssize(blocks) < count)
+        return false;
+    for (int index = 0; index < count; ++index) {
+        if (blocks[index].type != GetDevice(index).type || IsMoved(blocks, index))
+            return false;
+    }
+    return true;
 }
 
 void ResetRecordsAboveThoseInUse()

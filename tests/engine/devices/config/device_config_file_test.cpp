@@ -227,6 +227,18 @@ TEST_F(DeviceConfigFile, AReloadLeavesTheInterfacesOfDevicesInUse)
     EXPECT_EQ(GetDevice(1).usbId, "");
 }
 
+TEST_F(DeviceConfigFile, AReloadDoesNotMoveADeviceInUse)
+{
+    const auto meter = [](int number) {
+        return Block("TESTDRV", "SPECIFIER:\r\n" + QByteArray::number(number) + "\r\n");
+    };
+    ASSERT_TRUE(LoadBlocks(meter(1) + meter(2) + meter(3)));
+    GetDevice(1).inUse = true;
+    EXPECT_FALSE(LoadBlocks(meter(2) + meter(3), CfgLoadFlag::KeepDevicesInUse));
+    EXPECT_TRUE(LoadBlocks(meter(3) + meter(2), CfgLoadFlag::KeepDevicesInUse));
+    EXPECT_EQ(GetDevice(0).specifier, 3);
+}
+
 TEST_F(DeviceConfigFile, AFailedSaveKeepsBothOldFiles)
 {
     const QByteArray first = Saved();
