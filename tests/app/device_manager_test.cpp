@@ -1,6 +1,8 @@
+#include "common/connector.h"
 #include "drivers/modbus/modbus_driver.h"
 #include "drivers/modbus/ui/modbus_device_dialog.h"
 #include "drivers/modbus/ui/modbus_list_ctrl.h"
+#include "engine/acquisition/manager/manager_windows.h"
 #include "engine/devices/commands/driver_registry.h"
 #include "engine/devices/config/device_config_file.h"
 #include "engine/devices/io_lists/io_lists.h"
@@ -193,6 +195,22 @@ TEST_F(DeviceManager, RemovalSparesDevicesInUseAndKeepsOutputsWithTheirDevice)
             outputs += output.name;
     }
     EXPECT_THAT(outputs, ElementsAre("MODBUS - 2: AO1"));
+}
+
+TEST_F(DeviceManager, WhatTheServiceHasBegunToMeasureStays)
+{
+    struct Service : DAManagerWindows {
+        void SyncDeviceStatusFromService() override { GetDevice(DeviceCount() - 1).inUseSecondary = true; }
+        const Connection<DAManagerWindows> connection{*this};
+    };
+    const int index = AddModbus([](QWidget& dialog) { Click(dialog, IdOk); }, {});
+    const Service service;
+    Select(index);
+    ScriptedPrompts user;
+    user.answers = {REQ_CONFIRMED};
+    ASSERT_TRUE(Run(DeviceCmd::Remove));
+    EXPECT_EQ(DeviceCount(), index + 1);
+    EXPECT_THAT(user.shown, ElementsAre("Device is already in use!"));
 }
 
 TEST_F(DeviceManager, EditsAreAuditedAndCancelRestoresTheInterface)

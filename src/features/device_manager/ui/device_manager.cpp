@@ -30,6 +30,7 @@
 #include "workbench/main/docking_bars.h"
 #include "workbench/main/window_commands.h"
 #include "workbench/main/window_openers.h"
+#include "workbench/texts.h"
 #include "workbench/windows/report_window.h"
 
 #include <QPixmap>
@@ -115,8 +116,15 @@ void AddFromCatalogue()
     RefreshWindow();
 }
 
+/// It may have begun a measurement since the window was last refreshed.
+void AskServiceForDevicesInUse()
+{
+    Connected<DAManagerWindows>().SyncDeviceStatusFromService();
+}
+
 void OpenDeviceSettings(int index)
 {
+    AskServiceForDevicesInUse();
     if (CheckNoConfigurationOpen() && CheckUserRight(Right::HandleDevices) && !IsCameraBeingEdited())
         EditDeviceSettings(index);
     RefreshWindow();
@@ -127,7 +135,10 @@ void RemoveSelectedDevices(const std::vector<int>& selected)
     // The window with a camera's image knows it by its place among the devices.
     if (!CheckNoConfigurationOpen() || IsCameraBeingEdited())
         return;
-    if (AskQuestion(text::ZelkServiceMessage, text::RemoveDevicesQuestion) == REQ_CONFIRMED)
+    AskServiceForDevicesInUse();
+    if (std::ranges::min(selected) < FirstRemovableDevice())
+        ShowMessage(text::DeviceInUse);
+    else if (AskQuestion(text::ZelkServiceMessage, text::RemoveDevicesQuestion) == REQ_CONFIRMED)
         RemoveDevices(selected);
     RefreshWindow();
 }
