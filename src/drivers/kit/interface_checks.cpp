@@ -4,7 +4,10 @@
 #include "common/log/service_message.h"
 #include "common/prompts.h"
 #include "common/texts.h"
+#include "drivers/kit/management/texts.h"
 #include "drivers/kit/texts.h"
+#include "engine/audit/audit_trail.h"
+#include "engine/devices/texts.h"
 #include "engine/project/runtime/texts.h"
 
 namespace {
@@ -39,8 +42,11 @@ bool ResolveConflictWith(DeviceInterfaceData& other)
     if (other.inUse)
         return AskQuestion(Format("%s: %s", text::PortAlreadyUsed, other.name)) == REQ_CONFIRMED;
     const QString question = Format(text::DeactivateInterfaceUser, other.name);
-    if (ShowRequestDialog(text::ZelkMessage, question, text::Yes, text::No) == REQ_YES)
+    if (ShowRequestDialog(text::ZelkMessage, question, text::Yes, text::No) == REQ_YES) {
         other.active = false;
+        TheAuditTrail().LogProjectAction(AuditAction::DeviceSettingChanged, nullptr,
+                                         {Format(text::DeviceActiveChanged, other.name, text::Off, text::On)});
+    }
     return true;
 }
 

@@ -6,6 +6,7 @@
 #include "drivers/kit/management/device_editing.h"
 #include "engine/devices/connection/network_links.h"
 #include "engine/project/model/interfaces/measurement_control.h"
+#include "support/audit_lines.h"
 #include "support/peers.h"
 #include "support/scripted_prompts.h"
 #include "support/test_devices.h"
@@ -114,9 +115,11 @@ TEST_F(SetupTransfer, TwoStationsBehindAConverterDoNotClashButTwoDevicesOnAPortD
     EXPECT_TRUE(CheckInterfaceConflicts(second));
     EXPECT_FALSE(CheckSpecifierUnique(second, GetDevice(first).specifier));
 
+    TheAuditTrail().SetActive(true);
     GetDevice(second).protocol = LinkProtocol::Direct;
     EXPECT_TRUE(CheckInterfaceConflicts(second));
     EXPECT_FALSE(GetDevice(first).active);
+    EXPECT_THAT(AuditLines(AuditAction::DeviceSettingChanged), testing::ElementsAre("UR1000 - 1: Active: Off (On)"));
     EXPECT_TRUE(CheckSpecifierUnique(second, GetDevice(first).specifier));
 }
 
