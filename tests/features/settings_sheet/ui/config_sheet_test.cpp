@@ -451,17 +451,24 @@ TEST_F(SettingsSheet, OutputsOfMessagesAreKeptAndTheOldCommonOneIsSwitchedOff)
 TEST_F(SettingsSheet, PagesFollowModeAndRightsAndLookingAtThemChangesNothing)
 {
     ScriptedPrompts prompts;
+    // Of a device, and in a folder, that are away for a while.
+    ChangeSettings([](BaseConfigInfo& settings) {
+        settings.messages.groups[1].output = settings.messages.deviceErrorOutput = "ADC - 7: DO1";
+        settings.start.layoutName = settings.batch.clickLayout = "Shift";
+        settings.batch.managerMenu = true;
+    });
     const QString report = Report();
     ConfigSheet sheet;
     EXPECT_THAT(Titles(sheet),
                 ElementsAre("Passwords", "General", "Graphic", "Projects", "Admin", "Directories", "Messages", "ZServ",
-                            "SMS/Email", "DLLs", "ERES", "PMON", "Web server", "Cloud", "Database"));
+                            "SMS/Email", "Batch", "DLLs", "ERES", "PMON", "Web server", "Cloud", "Database"));
     for (const QString& title : Titles(sheet))
         Open(sheet, title);
     EXPECT_TRUE(Leave(sheet));
     EXPECT_THAT(NewAudits(), IsEmpty());
     EXPECT_THAT(prompts.shown, IsEmpty());
     EXPECT_EQ(Report(), report);
+    EXPECT_EQ(Settings()->batch.clickLayout, "Shift");
     EXPECT_FALSE(Settings()->changedMark);
     EXPECT_TRUE(sheet.CancelButton()->isEnabled());
 

@@ -134,7 +134,8 @@ private:
             const int row = m_groups->AddRow({name});
             const MessageGroupInfo& group = config.messages.groups[row];
             m_groups->SetCellState(row, Group, Bold);
-            m_groups->SetCellComboByText(row, Output, true, outputs, DropDownRows, group.output, true);
+            m_groups->SetCellComboByText(row, Output, true, WithChosen(outputs, {group.output}), DropDownRows,
+                                         group.output, true);
             m_groups->SetEditableCell(row, Email, group.email);
             m_groups->SetEditableCell(row, Script, group.script);
             m_groups->SetCellButton(row, Script, ButtonZone::RightEnd);
