@@ -343,11 +343,16 @@ void RemoveDevices(std::vector<int> indexes)
     const WaitCursor cursor;
     std::ranges::for_each(indexes, RemoveDevice);
     InitDeviceIoLists();
+    FindDevicesOfIdleProjects();
+    SaveCfgFile();
+}
+
+void FindDevicesOfIdleProjects()
+{
     for (const auto& project : OpenProjects()) {
         if (!project->IsMeasuring())
             InitScanDevices(*project);
     }
-    SaveCfgFile();
 }
 
 void ToggleSetupLock(int index)

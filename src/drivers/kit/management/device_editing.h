@@ -20,6 +20,8 @@ void CopyDevice(int source);
 int FirstRemovableDevice();
 /// Removes none when one of them cannot go.
 void RemoveDevices(std::vector<int> indexes);
+/// For open projects that do not measure, after devices have changed their places in the table.
+void FindDevicesOfIdleProjects();
 
 /// Asks for the setup file to lock the device to, or whether to unlock it.
 void ToggleSetupLock(int index);

@@ -94,6 +94,7 @@ void OnDeviceConfigChanged(ZServRequest&)
 {
     const QSet<QString> before = DevicesThatRunWithoutProject();
     RequireOfPeer(LoadDeviceConfiguration(DeviceScope::NotInUse));
+    FindDevicesOfIdleProjects();
     const QSet<QString> now = DevicesThatRunWithoutProject();
     for (int index = 0; index < DeviceCount(); ++index) {
         const QString& name = GetDevice(index).name;
