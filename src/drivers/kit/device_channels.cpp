@@ -6,17 +6,6 @@
 #include "engine/devices/table/scan_record.h"
 #include "engine/settings/messages/messages.h"
 
-namespace {
-
-bool NoteSetup(const DriverCall& call, bool isSame)
-{
-    if (!isSame && !TheEngine().channelsUnknown[call.index].exchange(true))
-        AddDeviceMessage(MessageKind::DeviceConfigurationReadError, "the channels have been set up anew", call.index);
-    return isSame;
-}
-
-} // namespace
-
 DeviceChannelInfo MakeChannelInfo(const QString& name, const QString& unit)
 {
     DeviceChannelInfo info;
@@ -45,7 +34,7 @@ bool KeepsChannelTable(const DriverCall& call, const std::vector<DeviceChannelIn
     const auto scaleOf = [](const DeviceChannelInfo& channel) {
         return std::tie(channel.name, channel.used, channel.decimals, channel.unit);
     };
-    return NoteSetup(call, std::ranges::equal(listed, call.device.channelInfo, {}, scaleOf, scaleOf));
+    return KeepsSetup(call, std::ranges::equal(listed, call.device.channelInfo, {}, scaleOf, scaleOf));
 }
 
 bool KeepsWholeChannelTable(const DriverCall& call, const std::vector<DeviceChannelInfo>& listed)
@@ -54,7 +43,14 @@ bool KeepsWholeChannelTable(const DriverCall& call, const std::vector<DeviceChan
         return std::tie(channel.name, channel.kind, channel.used, channel.decimals, channel.unit, channel.factor,
                         channel.rawLow, channel.rawHigh, channel.scaledLow, channel.scaledHigh);
     };
-    return NoteSetup(call, std::ranges::equal(listed, call.device.channelInfo, {}, allOf, allOf));
+    return KeepsSetup(call, std::ranges::equal(listed, call.device.channelInfo, {}, allOf, allOf));
+}
+
+bool KeepsSetup(const DriverCall& call, bool isSame)
+{
+    if (!isSame && !TheEngine().channelsUnknown[call.index].exchange(true))
+        AddDeviceMessage(MessageKind::DeviceConfigurationReadError, "the channels have been set up anew", call.index);
+    return isSame;
 }
 
 void MakeScanRecords(const DriverCall& call, const ScanRoom& room)

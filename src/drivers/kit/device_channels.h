@@ -23,6 +23,8 @@ void MakeNumberedChannelTable(const DriverCall& call, const DeviceChannelInfo& m
 bool KeepsChannelTable(const DriverCall& call, const std::vector<DeviceChannelInfo>& listed);
 /// The same for a driver whose list also has the factors and scaling points.
 bool KeepsWholeChannelTable(const DriverCall& call, const std::vector<DeviceChannelInfo>& listed);
+/// The same for a driver that compares something else.
+bool KeepsSetup(const DriverCall& call, bool isSame);
 
 struct ScanRoom {
     int records = 1;

@@ -10,6 +10,7 @@
 #include <QtEndian>
 
 #include <bit>
+#include <span>
 
 namespace {
 
@@ -188,6 +189,19 @@ void CheckPowerModule(int index, W750ModuleInfo& module)
     }
 }
 
+bool IsSameModule(const W750ModuleInfo& ours, const W750ModuleInfo& theirs)
+{
+    if (IsW750DigitalIdentifier(ours.identifier) || IsW750DigitalIdentifier(theirs.identifier))
+        return ours.kind == theirs.kind && ours.channelCount == theirs.channelCount;
+    return ours.identifier == theirs.identifier && (!theirs.present || ours.variant == theirs.variant);
+}
+
+int AnalogWords(const W750DeviceInfo& settings)
+{
+    constexpr int BitsPerWord = 16;
+    return settings.inputWords - (settings.digitalInputCount + BitsPerWord - 1) / BitsPerWord;
+}
+
 QornDetection AskForQorn(int index, W750DeviceInfo& settings)
 {
     W750DetectRegisterMap(index, settings);
@@ -231,6 +245,25 @@ QornDetection DetectQornController(int index, W750DeviceInfo& settings)
 bool ListsW750Modules(const W750DeviceInfo& found)
 {
     return found.isQorn || !W750IsPfc(found.controllerCode);
+}
+
+bool IsEquippedAsConfigured(const W750DeviceInfo& configured, const W750DeviceInfo& found)
+{
+    return configured.markersOnly || !ListsW750Modules(found) ||
+           std::ranges::equal(configured.modules, found.modules, IsSameModule);
+}
+
+bool KeepsModulesInPlace(const W750DeviceInfo& configured, const W750DeviceInfo& found)
+{
+    if (IsEquippedAsConfigured(configured, found))
+        return true;
+    const std::size_t count = configured.modules.size();
+    if (found.modules.size() < count ||
+        !std::ranges::equal(configured.modules, std::span(found.modules).first(count), IsSameModule))
+        return false;
+    // The digital ones lie behind all others, and in a QORN controller each kind lies behind the one before.
+    return !configured.isQorn && (configured.digitalInputCount == 0 || AnalogWords(configured) == AnalogWords(found)) &&
+           (configured.digitalOutputCount == 0 || configured.outputWords == found.outputWords);
 }
 
 W750ModuleListResult ReadModuleList(int index, W750DeviceInfo& settings)

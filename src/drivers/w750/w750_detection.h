@@ -44,5 +44,11 @@ struct W750ModuleListResult {
 /// A PFC controller without the QORN program cannot list its modules: `ReadModuleList` finds none.
 bool ListsW750Modules(const W750DeviceInfo& found);
 
+// `found` is from `ReadModuleList`. Both are also true when nobody needs the modules or the device cannot list them.
+/// Whether a device has the modules of its settings.
+bool IsEquippedAsConfigured(const W750DeviceInfo& configured, const W750DeviceInfo& found);
+/// Whether the values and outputs of these modules are where they were, though there may be further ones behind them.
+bool KeepsModulesInPlace(const W750DeviceInfo& configured, const W750DeviceInfo& found);
+
 /// Reads the controller's code, its hardware address and its modules, and lays them out.
 W750ModuleListResult ReadModuleList(int index, W750DeviceInfo& settings);

@@ -71,16 +71,6 @@ bool DetectBeforeOutputs(const DriverCall& call)
     return isKnown || DetectQorn(call.index, settings);
 }
 
-bool HasSameModules(const W750DeviceInfo& configured, const W750DeviceInfo& found)
-{
-    return std::ranges::equal(
-        configured.modules, found.modules, [](const W750ModuleInfo& ours, const W750ModuleInfo& theirs) {
-            if (IsW750DigitalIdentifier(ours.identifier) || IsW750DigitalIdentifier(theirs.identifier))
-                return ours.kind == theirs.kind && ours.channelCount == theirs.channelCount;
-            return ours.identifier == theirs.identifier && (!theirs.present || ours.variant == theirs.variant);
-        });
-}
-
 /// On the network: whether the device is equipped as configured.
 DeviceStatus CompareWithDevice(const DriverCall& call, W750DeviceInfo& settings)
 {
@@ -95,9 +85,7 @@ DeviceStatus CompareWithDevice(const DriverCall& call, W750DeviceInfo& settings)
     if (!found.macAddress.isEmpty())
         call.ChangeSettings().serial = found.macAddress;
     settings.qornVersion = found.qornVersion;
-    if (settings.markersOnly || !ListsW750Modules(found))
-        return DEV_STATUS_CONTINUE;
-    return HasSameModules(settings, found) ? DEV_STATUS_CONTINUE : DEV_STATUS_CONFIG_DIFFERS;
+    return IsEquippedAsConfigured(settings, found) ? DEV_STATUS_CONTINUE : DEV_STATUS_CONFIG_DIFFERS;
 }
 
 // Commands of scripts

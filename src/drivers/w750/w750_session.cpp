@@ -1,11 +1,15 @@
 #include "drivers/w750/w750_session.h"
 
 #include "common/time/clock.h"
+#include "drivers/kit/device_channels.h"
 #include "drivers/kit/downloads/gap_downloader.h"
+#include "drivers/w750/w750_detection.h"
 #include "drivers/w750/w750_outputs.h"
 #include "drivers/w750/w750_transport.h"
 #include "drivers/w750/w750_values.h"
+#include "engine/acquisition/engine/zel.h"
 #include "engine/devices/commands/command_processor.h"
+#include "engine/devices/table/device_table.h"
 #include "engine/settings/startup/startup_settings.h"
 
 #include <algorithm>
@@ -32,6 +36,9 @@ constexpr std::array SmallMeterQuantities{0, 1, 2, 4};
 constexpr int SmallMeterAttempts = 6;
 
 constexpr double GapDelay = 30;
+
+/// Nobody can put another module into the row in less.
+constexpr double ShortestRefit = 10;
 
 /// A setup that failed is repeated after this time, and ever more rarely, since each attempt can cost a scan.
 constexpr double FirstSetupPause = 60;
@@ -70,6 +77,7 @@ W750Session::W750Session(int deviceIndex, const W750DeviceInfo& settings)
     : SteppedPoll(RulesFor(deviceIndex, settings)), m_settings(settings.CloneWithState()),
       m_framing(ModbusFraming::Of(deviceIndex)),
       m_countsTransactions(!Startup()->deviceMode.Has(DeviceMode::ModbusTransactionIdZero)),
+      m_listsModules(GetDevice(deviceIndex).interfaceType == InterfaceType::ETHERNET && !settings.markersOnly),
       m_writer(settings.inputChannelCount + settings.markerCount > 0,
                [=, this](DeviceOutputInfo& job) { return TakeW750OutputFrame(deviceIndex, *m_settings, job); })
 {
@@ -85,12 +93,30 @@ void W750Session::Begin(int deviceIndex)
 
 void W750Session::NoteReconnection()
 {
-    if (NeedsSetUp(*m_settings))
+    const double silence = std::abs(GetLocalTimeSeconds() - LastDeliveryTime());
+    m_modulesInDoubt |= m_listsModules && LastDeliveryTime() > 0 && silence >= ShortestRefit;
+    if (m_modulesInDoubt || NeedsSetUp(*m_settings))
         RequestRecovery();
+}
+
+/// Where the values of a module lie depends on all the others.
+bool W750Session::HasItsModules(const DriverCall& call)
+{
+    const std::unique_ptr<W750DeviceInfo> found = m_settings->CloneWithState();
+    const W750ModuleListResult list = ReadModuleList(call.index, *found);
+    // One that refuses to tell still measures.
+    m_modulesInDoubt = !list.succeeded && list.errorCode == 0;
+    if (m_modulesInDoubt)
+        return false;
+    m_hasOtherModules = list.succeeded && !KeepsModulesInPlace(*m_settings, *found);
+    return KeepsSetup(call, !m_hasOtherModules);
 }
 
 bool W750Session::Recover(const DriverCall& call, std::stop_token)
 {
+    // With others in their places, the setup would go to the wrong ones.
+    if (m_modulesInDoubt && !HasItsModules(call))
+        return !m_modulesInDoubt;
     // The other modules can be read all the same.
     m_setupPause = W750InitSpecialModules(call.index, *m_settings)
                        ? 0
@@ -325,7 +351,9 @@ void W750Session::ScanDone(const DriverCall& call)
 {
     if (m_nextSetup && GetPerformanceSeconds() >= *m_nextSetup)
         RequestRecovery();
-    if (HasMissedScans() && LastDeliveryTime() > 0 && m_settings->isQorn && IsGapFillingAfterReconnectOn())
+    // The files of another row of modules have other channels.
+    if (HasMissedScans() && LastDeliveryTime() > 0 && m_settings->isQorn && IsGapFillingAfterReconnectOn() &&
+        !TheEngine().channelsUnknown[call.index])
         GapDownloader::Of(call.device.type)->Queue(call.index, {LastDeliveryTime(), GetLocalTimeSeconds()}, GapDelay);
 }
 
@@ -338,5 +366,8 @@ void W750Session::KeepAlive(const DriverCall& call)
 OutputProgress W750Session::WriteOutputs(const DriverCall& call, DeviceOutputInfo& job)
 {
     m_keepAlive.NoteAccess(call.own);
+    // It would switch another output.
+    if (m_hasOtherModules && !job.awaitingAnswer)
+        return OutputProgress::Failed;
     return m_writer.Step(call, job);
 }

@@ -14,7 +14,7 @@ public:
 
     /// For the open device: sets its modules up. It waits.
     void Begin(int deviceIndex);
-    /// The modules may have lost what they were set to.
+    /// The modules may have lost what they were set to, or be others.
     void NoteReconnection();
     DeviceStatus GetData(const DriverCall& call);
     void KeepAlive(const DriverCall& call);
@@ -24,6 +24,7 @@ protected:
     Request MakeRequest(const DriverCall& call, int number) override;
     Reply TakeReply(const DriverCall& call, int number, QByteArrayView received, ScanRecord record) override;
     double Pause(const DriverCall& call) override;
+    void Reconnected(const DriverCall&) override { NoteReconnection(); }
     void ScanDone(const DriverCall& call) override;
     bool Recover(const DriverCall& call, std::stop_token stop) override;
 
@@ -58,6 +59,7 @@ private:
     void PlanSelections();
     void PlanQornAreas();
     bool IsNeeded(const Query& query) const;
+    bool HasItsModules(const DriverCall& call);
     ModbusExchange MakeSelection(const Query& query, std::uint16_t transaction) const;
     void Convert(const Query& query, ScanRecord record);
     void ConvertQornBlock(W750Conversion& conversion) const;
@@ -74,6 +76,9 @@ private:
     /// Set while a module lacks its setup: when it is tried again, and the pause before that.
     std::optional<double> m_nextSetup;
     double m_setupPause = 0;
+    const bool m_listsModules;
+    bool m_modulesInDoubt = false;  ///< Nobody has looked at them since an outage.
+    bool m_hasOtherModules = false; ///< In the places of those that it had.
     std::vector<W750Scaling> m_scalings;
     ModbusKeepAlive m_keepAlive;
     ModbusOutputWriter m_writer;

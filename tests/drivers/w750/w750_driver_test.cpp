@@ -9,6 +9,7 @@
 #include "drivers/w750/w750_layout.h"
 #include "drivers/w750/w750_outputs.h"
 #include "drivers/w750/w750_transport.h"
+#include "engine/acquisition/engine/zel.h"
 #include "engine/devices/commands/command_processor.h"
 #include "engine/devices/commands/device_update_info.h"
 #include "engine/devices/connection/network_links.h"
@@ -325,6 +326,40 @@ TEST_F(W750Network, AnotherRowThanTheConfiguredOneIsReported)
         unit->SetModules(352, row);
         EXPECT_EQ(Prepare(), DEV_STATUS_CONFIG_DIFFERS) << row.size();
     }
+}
+
+TEST_F(W750Network, ARowWithOtherModulesInItsPlacesAfterAnOutageHasNoValuesAndSwitchesNothing)
+{
+    SetModules(352, {{.identifier = 467}, {.identifier = 0x8401}, {.identifier = 0x8402}});
+    ASSERT_EQ(Prepare(), DEV_STATUS_CONTINUE);
+    const std::atomic<bool>& isUnknown = TheEngine().channelsUnknown[index];
+    const auto reconnect = [this] {
+        ASSERT_EQ(PollDevice(index), DEV_STATUS_DONE);
+        clock.Advance(60);
+        while (ReconnectDevice(index) != OpenResult::Ok)
+            clock.Advance(1);
+        EXPECT_TRUE(Eventually([this] { return PollDevice(index) == DEV_STATUS_DONE; }));
+    };
+    const auto switchOutput = [this](bool on) {
+        SetDigitalOutputByName(Output("DO1"), on);
+        SetDigitalOutputs(index);
+        return WriteOutputs();
+    };
+    reconnect();
+    EXPECT_FALSE(isUnknown);
+    unit->SetModules(352, {467, 0x8401, 0x8402, 0x8201});
+    reconnect();
+    EXPECT_FALSE(isUnknown) << "the others are where they were";
+    unit->SetModules(352, {467, 0x8401, 0x8402, 550});
+    reconnect();
+    EXPECT_TRUE(isUnknown);
+    EXPECT_EQ(switchOutput(true), DEV_STATUS_ERROR);
+    EXPECT_EQ(Written(), "");
+    unit->SetModules(352, {467, 0x8401, 0x8402});
+    reconnect();
+    switchOutput(false);
+    EXPECT_EQ(switchOutput(true), DEV_STATUS_CONTINUE);
+    EXPECT_EQ(Written(), "200=1");
 }
 
 TEST_F(W750Network, AControllerWithoutAModuleListIsReadAsConfigured)
