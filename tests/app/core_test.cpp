@@ -237,6 +237,30 @@ TEST_F(Core, AClientsConfigurationKeepsWhatHasChangedHereSinceTheClientLoadedThe
     EXPECT_EQ(settings.description.comments[1], "newer") << "the client has not changed it again";
 }
 
+TEST_F(Core, AClientsChangeIsLoggedWithTheCommentThatItsUserGaveAndNobodyHereIsAsked)
+{
+    ChangeSettings(
+        [](BaseConfigInfo& settings) { settings.auditTrailFlags.Set(AuditTrailFlag::CommentAfterProjectChange); });
+    TheAuditTrail().SetActive(true);
+    ScriptedPrompts user;
+    const auto sent = CreateCopy(project);
+    const auto commentsAfter = [&](const QString& tag, const QString& comment) {
+        sent->channels[0].settings.tag = tag;
+        sent->settings.changeComment = comment;
+        EXPECT_EQ(SaveProjectFile(*sent, {.targetPath = TestPath("sent.pro")}), SaveResult::Saved);
+        Run({.code = MF_CMD_RELOAD_CONFIGURATION, .text1 = TestPath("sent.pro"), .projectGuid = project.settings.guid});
+        QStringList comments;
+        for (const AuditRecord& record : TheAuditTrail().RecentRecords()) {
+            if (record.action == AuditAction::ProjectChanged && record.texts.text.contains(tag + " ("))
+                comments += record.texts.comment;
+        }
+        return comments;
+    };
+    EXPECT_EQ(commentsAfter("Inlet", "Renamed after the audit"), QStringList{"Renamed after the audit"});
+    EXPECT_EQ(commentsAfter("Outlet", {}), QStringList{QString()});
+    EXPECT_TRUE(user.inputPrompts.isEmpty());
+}
+
 TEST_F(Core, BrowsersLoadTheirPagesAnewWhenAClientHasInsertedAChannel)
 {
     struct Browsers : WebNotifications {

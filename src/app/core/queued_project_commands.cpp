@@ -32,6 +32,8 @@
 #include "features/remote/wire/payload_reader.h"
 #include "features/remote/wire/remote_records.h"
 
+#include <QScopeGuard>
+
 #include <algorithm>
 #include <map>
 
@@ -196,6 +198,9 @@ ReloadResult TakeReceivedConfiguration(CProject& project, Command command)
     const bool sameChannels = received->channels.Count() == project.channels.Count() && !newer.channelList;
     const TakeMath takeMath = command.value != 0 || newer.math ? TakeMath::Yes : TakeMath::No;
     const std::vector<int> formerIds = ChannelIds(project);
+    // Whoever made the change has been asked for a comment where he sits.
+    project.edit.commentSupplied = true;
+    const auto applied = qScopeGuard([&] { project.edit.commentSupplied = false; });
     if (!project.IsMeasuring())
         ApplyConfiguration(project, *received, takeMath, ChangeLogMode::Received);
     else if (ChangeRunningProject(project, *received, takeMath, ChangeLogMode::Received) != StartResult::Started)

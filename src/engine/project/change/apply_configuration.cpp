@@ -57,8 +57,11 @@ QString LogChanges(CProject& project, CProject& configuration, ChangeLogMode mod
     AuditTrailManager& trail = TheAuditTrail();
     if (mode == ChangeLogMode::None || !trail.IsActive())
         return {};
-    if (mode == ChangeLogMode::Received || !configuration.IsRemoteView())
-        return LogConfigurationChanges(project, configuration);
+    if (mode == ChangeLogMode::Received || !configuration.IsRemoteView()) {
+        const QString comment = LogConfigurationChanges(project, configuration);
+        configuration.settings.changeComment.clear(); // or it would go with later changes, too
+        return comment;
+    }
     // The server makes the records; the comment travels to it with the project file.
     trail.DisableFileLogging();
     const auto enable = qScopeGuard([&] { trail.EnableFileLogging(); });
