@@ -5,6 +5,7 @@
 #include "engine/project/model/state/scan_history.h"
 #include "engine/settings/program/settings.h"
 #include "features/trend/paint/state/graph_axes.h"
+#include "platform/large_pages.h"
 #include "toolkit/paint/chart/curve_marks.h"
 #include "toolkit/paint/primitives.h"
 
@@ -68,6 +69,18 @@ Flags<CurveFlag> CurveFlags(const GraphState& state)
     return flags;
 }
 
+/// Thousands of curves would otherwise wait for the memory of each.
+template <typename Element>
+void ReserveAtOnce(std::vector<Element>& elements, std::size_t count)
+{
+    constexpr std::size_t LargeBlock = 2 << 20;
+    if (elements.capacity() >= count)
+        return;
+    elements.reserve(count);
+    if (count * sizeof(Element) >= LargeBlock)
+        platform::UseLargePages(elements.data(), count * sizeof(Element));
+}
+
 } // namespace
 
 void CurveSet::SetBand(const Curve& curve, DAFSide side, std::optional<double> value)
@@ -94,9 +107,10 @@ CurveSet::CurveSet(GraphState& state)
     m_paint.growing = state.online;
     m_paint.barBackgroundColor = state.look.axisColor;
 
-    state.curveRecords.clear();
-    state.curveRecords.resize(state.project.channels.Count());
-    m_curves.reserve(state.curveRecords.size());
+    state.curveRecords.assign(state.project.channels.Count(), nullptr);
+    state.curveMemory.clear();
+    ReserveAtOnce(state.curveMemory, state.curveRecords.size());
+    ReserveAtOnce(m_curves, state.curveRecords.size());
     for (const Channel& channel : state.project.channels)
         AddCurve(channel);
     for (const Curve& curve : m_curves)
@@ -149,19 +163,24 @@ void CurveSet::FinishFile()
 
 void CurveSet::AddCurve(const Channel& channel)
 {
-    auto record = std::make_unique<TrendCurveState>();
+    TrendCurveState* const record = &m_state.curveMemory.emplace_back();
     for (int chart = 0; chart < std::ssize(m_charts); ++chart) {
         record->axis[chart] = FindAxisNode(*m_charts[chart], channel.number);
         record->chartsShown[chart] = record->axis[chart] && record->axis[chart]->drawn;
     }
-    if (record->chartsShown.none())
+    if (record->chartsShown.none()) {
+        m_state.curveMemory.pop_back();
         return;
+    }
 
     Curve& curve = m_curves.emplace_back();
     curve.position = channel.number - 1;
-    curve.record = record.get();
+    curve.record = record;
     const TrendChannelDisplayInfo style = ChannelStyle(m_state, channel);
-    curve.normal = MakeStroke(style.color, channel.settings.lineWidth, style.lineType);
+    std::optional<Stroke>& stroke = m_strokes[{style.color, channel.settings.lineWidth, style.lineType}];
+    if (!stroke)
+        stroke = MakeStroke(style.color, channel.settings.lineWidth, style.lineType);
+    curve.normal = *stroke;
     if (m_state.markerSpacing > 0)
         SetSymbol(*record, channel);
     m_paint.labelledCurves += record->symbol != CurveSymbol::None;
@@ -173,7 +192,7 @@ void CurveSet::AddCurve(const Channel& channel)
 
     m_positions.push_back(curve.position);
     m_records.push_back(curve.record);
-    m_state.curveRecords[curve.position] = std::move(record);
+    m_state.curveRecords[curve.position] = record;
 }
 
 /// Like the normal one but for its colour. Of thousands of curves, few are ever in alarm.

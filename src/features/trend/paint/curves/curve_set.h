@@ -7,6 +7,7 @@
 #include <QPen>
 
 #include <deque>
+#include <map>
 
 /// The curves that a trend draws in one configuration of its charts, with their pens. It builds the state's
 /// `curveRecords`. What the online and the recorded source have in common.
@@ -92,6 +93,8 @@ private:
 
     GraphState& m_state;
     std::vector<Curve> m_curves;
+    /// By colour, width and type, for curves of the same look to share what their pens need.
+    std::map<std::tuple<Color, int, int>, std::optional<Stroke>> m_strokes;
     std::deque<Stroke> m_levelStrokes;
     std::vector<int> m_positions;
     std::vector<TrendCurveState*> m_records;

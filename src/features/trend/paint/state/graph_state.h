@@ -227,7 +227,8 @@ struct GraphState {
     bool dataFileMissing = false; ///< found by a painter; a window then says so and closes
     GraphLayout layout;
     /// By channel position; null for a channel that is not drawn. The notes tell where channel events were written.
-    std::vector<std::unique_ptr<TrendCurveState>> curveRecords;
+    std::vector<TrendCurveState*> curveRecords;
+    std::vector<TrendCurveState> curveMemory; ///< holds them in one piece, which the next picture uses again
     std::shared_ptr<CurvePixels> curvePixels; ///< of the last picture, for the memory
 
     bool Has(GraphDisplayFlag flag) const { return displayFlags.Has(flag); }
