@@ -206,6 +206,7 @@ void WriteProject(const QString& path, int channels)
     SetUpDevice(channels);
     const auto project = MakeProject();
     SetProjectPath(*project, path);
+    project->settings.interval.seconds = 1;
     for (int position = 0; position < channels; ++position) {
         Channel& channel = project->channels.Append({});
         ChannelSettings& settings = channel.settings;
