@@ -190,10 +190,13 @@ bool MakeCopy(int source, std::vector<DeviceCopyInfo> info)
     DeviceInterfaceData& copy = GetDevice(index);
     copy.interfaceType = original.interfaceType;
     copy.address = original.address;
+    copy.gpibBoard = original.gpibBoard;
     copy.protocol = original.protocol;
     copy.timeout = original.timeout.load();
     copy.retries = original.retries;
     copy.errorMode = original.errorMode;
+    copy.sendOptions = original.sendOptions;
+    copy.sendOptionsValue = original.sendOptionsValue;
     copy.netAddress = original.netAddress;
     const bool hasStations =
         copy.interfaceType == InterfaceType::RS422A || copy.interfaceType == InterfaceType::ETHERNET;

@@ -171,10 +171,14 @@ TEST_F(DeviceDialogs, ADriverCanAskForSeveralCopies)
     const int index = devices.Add(DeviceType::MODBUS);
     GetDevice(index).interfaceType = InterfaceType::RS422A;
     GetDevice(index).retries = GetDevice(index).errorMode = 4;
+    GetDevice(index).gpibBoard = 2;
+    GetDevice(index).sendOptions = "1B";
     UseTestFolderForProgram();
     CopyDevice(index);
     ASSERT_EQ(DeviceCount(), 3);
     EXPECT_EQ(GetDevice(2).retries + GetDevice(2).errorMode, 8);
+    EXPECT_EQ(GetDevice(2).gpibBoard, 2);
+    EXPECT_EQ(GetDevice(2).sendOptions, "1B");
     EXPECT_EQ(GetDevice(2).secAddress, GetDevice(index).secAddress + 2);
 }
 
