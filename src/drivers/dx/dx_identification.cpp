@@ -123,17 +123,6 @@ void TakeLogScale(const QByteArray& setting, DeviceChannelInfo& channel)
     channel = scaled;
 }
 
-bool ReadLogScales(int index, int analogCount, std::vector<DeviceChannelInfo>& table)
-{
-    for (int channel = 0; channel < std::min<int>(analogCount, std::ssize(table)); ++channel) {
-        const RecorderReply reply = AskRecorder(index, FormatBytes("SR %d?", channel + 1));
-        if (reply.kind == RecorderReply::Kind::None)
-            return false;
-        TakeLogScale(reply.Data().value_or(QByteArray()), table[channel]);
-    }
-    return true;
-}
-
 void TakeSerialNumber(const DriverCall& call, const RecorderReply& identification)
 {
     QString serial = FromCodePage(identification.FirstLine().split(',').value(2)).trimmed();
@@ -176,6 +165,18 @@ DeviceStatus ReadDXChannelTable(const DriverCall& call, std::vector<DeviceChanne
         channel.name = QString::number(LeadingInt(ToCodePage(channel.name.mid(isLettered))));
     }
     return status;
+}
+
+bool ReadDXLogScales(const DriverCall& call, std::vector<DeviceChannelInfo>& table)
+{
+    const int inputs = std::min<int>(DXDriver::SettingsOf(call.own).analogCount, std::ssize(table));
+    for (int channel = 0; channel < inputs; ++channel) {
+        const RecorderReply reply = AskRecorder(call.index, FormatBytes("SR %d?", channel + 1));
+        if (reply.kind == RecorderReply::Kind::None)
+            return false;
+        TakeLogScale(reply.Data().value_or(QByteArray()), table[channel]);
+    }
+    return true;
 }
 
 QStringList MakeDXChannelNames(const DXConfiguration& configuration)
@@ -242,7 +243,7 @@ DeviceStatus DXGetDeviceInfo(const DriverCall& call)
     const DeviceStatus status = ReadDXChannelTable(call, table);
     if (status != DEV_STATUS_CONTINUE)
         return status;
-    if (!ReadLogScales(call.index, found->analogCount, table))
+    if (!ReadDXLogScales(call, table))
         return DEV_STATUS_ERROR;
     AskRecorder(call.index, "DS0");
     call.own.channelInfo = std::move(table);

@@ -99,9 +99,10 @@ void DXPoll::ScanDone(const DriverCall& call)
 bool DXPoll::Recover(const DriverCall& call, std::stop_token stop)
 {
     std::vector<DeviceChannelInfo> channels(call.device.channelInfo.size());
-    if (!DXReadScanInterval(call.index) || ReadDXChannelTable(call, channels) == DEV_STATUS_ERROR)
+    if (!DXReadScanInterval(call.index) || ReadDXChannelTable(call, channels) == DEV_STATUS_ERROR ||
+        !ReadDXLogScales(call, channels))
         return false;
-    if (!KeepsChannelTable(call, channels))
+    if (!KeepsWholeChannelTable(call, channels))
         return true;
     if (call.device.interfaceType != InterfaceType::ETHERNET || !IsGapFillingAfterReconnectOn() || FillGap(call, stop))
         return true;

@@ -188,16 +188,25 @@ TEST_F(DXPolls, AGapIsFilledFromTheRecordersMemoryOnlyWhenTheOptionIsOn)
 
 TEST_F(DXPolls, AfterAnOutageInWhichItsRangesWereChangedNoReadingHasTheOldScale)
 {
+    const DXRecorder::Channel logarithmic{.number = 1, .range = "6VLog,0,6000,-2,4"};
+    const DXRecorder::Channel cases[][2] = {
+        {{.number = 1}, {.number = 1, .decimals = 3}},
+        {logarithmic, {.number = 1, .range = "6VLog,0,6000,-4,4"}},
+    };
     recorder.channels = {{1}, {2}};
     Connect();
-    const auto project = engine.MakeProject(index);
-    ASSERT_EQ(engine.Start(*project), StartResult::Started) << user.shown.join('\n').toStdString();
-    recorder.channels[0].decimals = 3;
-    RecordWithGap(*project);
-    const DecodedFile file = DataFileDecoder({.channels = 2}).Decode(ReadTestFile(project->files.dataFile));
-    ASSERT_GT(file.blocks.size(), 50u);
-    EXPECT_EQ(file.blocks.front().values[0]->status, 0);
-    EXPECT_EQ(file.blocks.back().values[0]->status, 4);
+    for (const auto& [before, after] : cases) {
+        SCOPED_TRACE(after.range.toStdString());
+        Edit([&](DXRecorder& each) { each.channels[0] = before; });
+        const auto project = engine.MakeProject(index, Format("After %d", after.decimals));
+        ASSERT_EQ(engine.Start(*project), StartResult::Started) << user.shown.join('\n').toStdString();
+        Edit([&](DXRecorder& each) { each.channels[0] = after; });
+        RecordWithGap(*project);
+        const DecodedFile file = DataFileDecoder({.channels = 2}).Decode(ReadTestFile(project->files.dataFile));
+        ASSERT_GT(file.blocks.size(), 50u);
+        EXPECT_EQ(file.blocks.front().values[0]->status, 0);
+        EXPECT_EQ(file.blocks.back().values[0]->status, 4);
+    }
 }
 
 TEST_F(DXPolls, AfterASuspensionInWhichItsRangesWereChangedNoReadingHasTheOldScale)
