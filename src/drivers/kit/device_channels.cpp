@@ -32,7 +32,7 @@ void MakeNumberedChannelTable(const DriverCall& call, const DeviceChannelInfo& m
 bool KeepsChannelTable(const DriverCall& call, const std::vector<DeviceChannelInfo>& listed)
 {
     const auto scaleOf = [](const DeviceChannelInfo& channel) {
-        return std::tie(channel.name, channel.used, channel.decimals, channel.unit);
+        return std::tie(channel.name, channel.used, channel.decimals, channel.unit, channel.description);
     };
     return KeepsSetup(call, std::ranges::equal(listed, call.device.channelInfo, {}, scaleOf, scaleOf));
 }

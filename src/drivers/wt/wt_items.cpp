@@ -6,6 +6,7 @@
 #include "common/prompts.h"
 #include "common/strings/characters.h"
 #include "common/time/waits.h"
+#include "drivers/kit/device_channels.h"
 #include "drivers/kit/opened_device.h"
 #include "drivers/wt/texts.h"
 #include "drivers/wt/wt_driver.h"
@@ -48,10 +49,28 @@ bool IsListSetting(const QByteArray& field)
 
 // The newer models
 
+/// Another form of its replies may shorten the words: "LAMB" and "LAMBDA".
+bool IsSameWord(const QString& one, const QString& other)
+{
+    constexpr int ShortForm = 4;
+    const auto& [shorter, longer] = one.size() < other.size() ? std::tie(one, other) : std::tie(other, one);
+    return shorter == longer || (shorter.size() >= ShortForm && longer.startsWith(shorter));
+}
+
+bool IsSameItem(const QString& one, const QString& other)
+{
+    const QStringList words = one.split(',');
+    const QStringList others = other.split(',');
+    return std::equal(words.begin(), words.end(), others.begin(), others.end(), IsSameWord);
+}
+
 void TakeItem(const QByteArray& item, std::span<DeviceChannelInfo> channels)
 {
     const QByteArray function = item.split(',').front().toUpper();
+    const QString description = FromCodePage(item.toUpper());
     for (DeviceChannelInfo& channel : channels) {
+        if (!IsSameItem(channel.description, description))
+            channel.description = description;
         channel.used = !function.isEmpty() && function != "NONE";
         channel.unit = WTFunctionUnit(channel.used ? function : "NONE");
     }
@@ -74,6 +93,40 @@ std::vector<DeviceChannelInfo> MakeChannelTable(const DriverCall& call, const QB
     const int width = settings.ValuesPerListItem();
     for (int item = 0; item < settings.listItems; ++item)
         TakeItem(list.value(item), part(WTNormalItems + static_cast<std::size_t>(item) * width, width));
+    return table;
+}
+
+std::optional<QByteArrayList> ListWTItems(int index, WTItemKind kind, BusyWindow* window = nullptr)
+{
+    const ItemSource& source = SourceOf(kind);
+    if (!WTSendCommand(index, source.query))
+        return std::nullopt;
+    const std::optional<QByteArray> reply = WTReceiveList(index, source.most, window);
+    if (!reply)
+        return std::nullopt;
+    WriteTrace(FromCodePage(*reply), kind == WTItemKind::List ? "HA-Chns:" : "STD-Chns:");
+    return ParseWTItems(*reply);
+}
+
+/// What the open instrument sends now, after `LimitWTItems`, in place of what it was asked for.
+std::optional<std::vector<DeviceChannelInfo>> ListItemChannels(const DriverCall& call)
+{
+    const WTSettings& settings = WTDriver::SettingsOf(call.own);
+    const int width = settings.ValuesPerListItem();
+    const WTItemCounts counts = CountWTItems(call.device, width);
+    std::vector<DeviceChannelInfo> table = call.device.channelInfo;
+    const auto take = [&](WTItemKind kind, int count, std::size_t first, int channels) {
+        const std::optional<QByteArrayList> items =
+            count > 0 ? ListWTItems(call.index, kind) : std::optional(QByteArrayList());
+        for (int item = 0; items && item < count; ++item, first += channels)
+            TakeItem(items->value(item),
+                     std::span(table).subspan(first, std::min<std::size_t>(channels, table.size() - first)));
+        return items.has_value();
+    };
+    const bool isHarmonic = settings.harmonics && call.device.type == WT1600;
+    if (!take(isHarmonic ? WTItemKind::Harmonics : WTItemKind::Normal, counts.normal, 0, 1) ||
+        !take(WTItemKind::List, counts.list, WTNormalItems, width))
+        return std::nullopt;
     return table;
 }
 
@@ -114,10 +167,13 @@ struct OlderInstrument {
     bool complete = false;
 };
 
+/// From now on it puts a head in front of each value.
 OlderInstrument ReadListing(const DriverCall& call)
 {
     OlderInstrument found;
-    BeginWTTexts(call);
+    if (!IsAnyTypeOf(call.device.type, {WT2010, WT2030}))
+        WTSendCommand(call.index, "CM0\r\n");
+    WTSendCommand(call.index, "H1\r\n");
     WTSendCommand(call.index, "OS\r\n");
     while (!found.complete && found.lines < MostListingLines) {
         const std::optional<QByteArray> line = WTReceiveReply(call.index, LongestLine);
@@ -135,11 +191,11 @@ OlderInstrument ReadListing(const DriverCall& call)
     return found;
 }
 
-/// By the instrument's settings of its channels; nothing when one is not told.
-std::optional<std::vector<int>> WTReadChannelFunctions(const DriverCall& call)
+/// The instrument's settings of its channels, such as "1,2" for the current of element 2; nothing when one is not told.
+std::optional<QByteArrayList> WTReadChannelFunctions(const DriverCall& call)
 {
     Trace("WT GCS1");
-    std::vector<int> functions;
+    QByteArrayList functions;
     for (int channel = 1; channel <= call.device.channels; ++channel) {
         const QByteArray query = FormatBytes("OF%d?\r\n", channel);
         Trace(FromCodePage(query), "WT GCS Send");
@@ -148,7 +204,7 @@ std::optional<std::vector<int>> WTReadChannelFunctions(const DriverCall& call)
         const qsizetype comma = reply ? reply->indexOf(',') : -1;
         if (comma < 0)
             return std::nullopt;
-        functions.push_back(LeadingInt(QByteArrayView(*reply).sliced(comma + 1)));
+        functions += reply->sliced(comma + 1).trimmed();
     }
     Trace("WT GCS4");
     return functions;
@@ -180,32 +236,40 @@ int HarmonicsFunctionCode(int channel)
 }
 
 /// While the instrument analyses harmonics it sends no coded values.
-void WTSetItemChannels(const DriverCall& call, bool analysesHarmonics)
+std::vector<DeviceChannelInfo> ListCodedChannels(const DriverCall& call, bool analysesHarmonics)
 {
     const QStringList& codes = WTItemCodeTable(call.device.type);
-    call.own.channelInfo.assign(std::max(call.device.channels, 0), {});
+    std::vector<DeviceChannelInfo> table(std::max(call.device.channels, 0));
     for (int channel = 0; channel < std::min<int>(call.device.channels, static_cast<int>(codes.size())); ++channel) {
-        call.own.channelInfo[channel].name = codes[channel];
-        call.own.channelInfo[channel].unit = WTItemCodeUnit(codes[channel]);
-        call.own.channelInfo[channel].used = !analysesHarmonics;
+        table[channel].name = codes[channel];
+        table[channel].unit = WTItemCodeUnit(codes[channel]);
+        table[channel].used = !analysesHarmonics;
     }
+    return table;
 }
 
-/// False when the instrument does not tell its settings.
-bool SetNumberedChannels(const DriverCall& call, bool analysesHarmonics)
+std::optional<std::vector<DeviceChannelInfo>> ListNumberedChannels(const DriverCall& call, bool analysesHarmonics)
 {
-    std::optional<std::vector<int>> functions;
+    std::optional<QByteArrayList> functions;
     if (!analysesHarmonics && !(functions = WTReadChannelFunctions(call)))
-        return false;
-    call.own.channelInfo.assign(std::max(call.device.channels, 0), {});
+        return std::nullopt;
+    std::vector<DeviceChannelInfo> table(std::max(call.device.channels, 0));
     for (int channel = 0; channel < call.device.channels; ++channel) {
-        const int code = functions ? functions->at(channel) : HarmonicsFunctionCode(channel);
-        DeviceChannelInfo& entry = call.own.channelInfo[channel];
+        const int code = functions ? LeadingInt(functions->at(channel)) : HarmonicsFunctionCode(channel);
+        DeviceChannelInfo& entry = table[channel];
         entry.name = QString::number(channel + 1);
         entry.unit = WTFunctionCodeUnit(code);
         entry.used = functions && code != 0;
+        entry.description = functions ? FromCodePage(functions->at(channel)) : QString();
     }
-    return true;
+    return table;
+}
+
+/// Nothing when the instrument does not tell its settings.
+std::optional<std::vector<DeviceChannelInfo>> ListOlderChannels(const DriverCall& call, bool analysesHarmonics)
+{
+    return IsWT1030Family(call.device.type) ? ListCodedChannels(call, analysesHarmonics)
+                                            : ListNumberedChannels(call, analysesHarmonics);
 }
 
 DeviceStatus ReportMissingListing(const DriverCall& call, const OlderInstrument& found)
@@ -237,9 +301,10 @@ DeviceStatus ReadOlderDeviceInfo(const DriverCall& call)
         return DEV_STATUS_EXCEPTION;
     }
     Trace("WT GDI5");
-    if (!IsWT1030Family(call.device.type))
-        return SetNumberedChannels(call, found.analysesHarmonics) ? DEV_STATUS_CONTINUE : DEV_STATUS_ERROR;
-    WTSetItemChannels(call, found.analysesHarmonics);
+    std::optional<std::vector<DeviceChannelInfo>> table = ListOlderChannels(call, found.analysesHarmonics);
+    if (!table)
+        return DEV_STATUS_ERROR;
+    call.own.channelInfo = std::move(*table);
     Trace("WT GDI6");
     return DEV_STATUS_CONTINUE;
 }
@@ -265,13 +330,7 @@ std::optional<QByteArrayList> ReadWTItems(int index, WTItemKind kind, BusyWindow
 {
     const ItemSource& source = SourceOf(kind);
     WTSendCommand(index, FormatBytes("%s %d\r\n", source.numberCommand, source.most), WTAcknowledge::Expected);
-    if (!WTSendCommand(index, source.query))
-        return std::nullopt;
-    const std::optional<QByteArray> reply = WTReceiveList(index, source.most, window);
-    if (!reply)
-        return std::nullopt;
-    WriteTrace(FromCodePage(*reply), kind == WTItemKind::List ? "HA-Chns:" : "STD-Chns:");
-    return ParseWTItems(*reply);
+    return ListWTItems(index, kind, window);
 }
 
 bool PrepareWTHarmonics(const DriverCall& call, const WTSettings& settings)
@@ -318,11 +377,17 @@ void LimitWTItems(const DriverCall& call)
     WTSendCommand(call.index, ":NUM:FORM FLOAT\r\n", WTAcknowledge::Expected);
 }
 
-void BeginWTTexts(const DriverCall& call)
+bool CompareWTChannels(const DriverCall& call)
 {
-    if (!IsAnyTypeOf(call.device.type, {WT2010, WT2030}))
-        WTSendCommand(call.index, "CM0\r\n");
-    WTSendCommand(call.index, "H1\r\n");
+    const RaisedTimeout timeout(call.index, ListTimeout);
+    std::optional<std::vector<DeviceChannelInfo>> listed;
+    if (IsNewerWT(call.device.type))
+        listed = ListItemChannels(call);
+    else if (const OlderInstrument found = ReadListing(call); found.complete)
+        listed = ListOlderChannels(call, found.analysesHarmonics);
+    if (listed)
+        KeepsChannelTable(call, *listed);
+    return listed.has_value();
 }
 
 DeviceStatus ReadWTDeviceInfo(const DriverCall& call)

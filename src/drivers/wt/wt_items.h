@@ -26,8 +26,8 @@ bool PrepareWTHarmonics(const DriverCall& call, const WTSettings& settings);
 QStringList MakeWTChannelNames(DeviceType type, const WTSettings& settings);
 /// From now on an instrument of the newer models sends only what the channel table has, as floats.
 void LimitWTItems(const DriverCall& call);
-/// One of the older models then puts a head in front of each value.
-void BeginWTTexts(const DriverCall& call);
 
+/// After an outage or a suspension: see `KeepsChannelTable`. False when the open instrument does not answer.
+bool CompareWTChannels(const DriverCall& call);
 /// The answer to `DEV_CMD_GET_DEVICE_INFO`.
 DeviceStatus ReadWTDeviceInfo(const DriverCall& call);

@@ -27,7 +27,8 @@ void Dump(const DriverCall& call, QByteArrayView received)
 PollRules RulesOf(WTTransport transport)
 {
     // A new message makes the instrument drop a reply that was not fetched.
-    return {.numberedReplies = transport == WTTransport::Messages, .setsUpConnection = true};
+    return {
+        .numberedReplies = transport == WTTransport::Messages, .setsUpConnection = true, .recoveryChecksSetup = true};
 }
 
 } // namespace

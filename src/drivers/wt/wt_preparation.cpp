@@ -67,8 +67,6 @@ bool RestoreWTMeasurement(const DriverCall& call)
         return false;
     if (isNewer)
         LimitWTItems(call);
-    else
-        BeginWTTexts(call);
     PrepareWTMeasurement(call);
-    return true;
+    return CompareWTChannels(call);
 }

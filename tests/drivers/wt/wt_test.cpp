@@ -7,6 +7,7 @@
 #include "engine/devices/commands/command_processor.h"
 #include "engine/devices/config/setup_file.h"
 #include "engine/devices/connection/device_io.h"
+#include "engine/devices/connection/device_suspension.h"
 #include "engine/devices/connection/wired_devices.h"
 #include "engine/devices/last_device_error.h"
 #include "engine/devices/ports/xgpib.h"
@@ -68,6 +69,34 @@ protected:
         Add(DeviceType::WT500);
         device().interfaceType = InterfaceType::ETHERNET;
         device().netAddress = TcpPeer::Address;
+    }
+
+    void Scan(const CProject& project, int count)
+    {
+        for (const int wanted = project.run.scanCount + count; project.run.scanCount < wanted;) {
+            engine.Run(0.05, 0.05);
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+        }
+    }
+
+    /// Of a measurement during which the connection is lost, and something is done to the instrument.
+    template <class Lose, class Return>
+    DecodedFile RecordWithOutage(const Lose& lose, const Return& comeBack)
+    {
+        SendDeviceCommand(DEV_CMD_GET_CHANNEL_NAMES, index);
+        const auto project = engine.MakeProject(index);
+        EXPECT_EQ(engine.Start(*project), StartResult::Started) << user.shown.join('\n').toStdString();
+        Scan(*project, 5);
+        lose();
+        Scan(*project, 20);
+        comeBack();
+        Scan(*project, 30);
+        engine.Stop(*project);
+        DecodedFile file =
+            DataFileDecoder({.channels = project->channels.Count()}).Decode(ReadTestFile(project->files.dataFile));
+        EXPECT_EQ(file.fault, "");
+        EXPECT_GT(file.blocks.size(), 40u);
+        return file;
     }
 
     DeviceInterfaceData& device() const { return GetDevice(index); }
@@ -241,29 +270,60 @@ TEST_F(PowerMeters, ALostLinkIsRestoredDuringAMeasurement)
 {
     Vxi11Server server([this](const QByteArray& message) { return meter.Answer(message); });
     AddNetworkMeter();
-    SendDeviceCommand(DEV_CMD_GET_CHANNEL_NAMES, index);
-    const auto project = engine.MakeProject(index);
-    ASSERT_EQ(engine.Start(*project), StartResult::Started) << user.shown.join('\n').toStdString();
-    const auto scan = [&](int count) {
-        for (const int wanted = project->run.scanCount + count; project->run.scanCount < wanted;) {
-            engine.Run(0.05, 0.05);
-            std::this_thread::sleep_for(std::chrono::milliseconds(1));
-        }
-    };
-    scan(5);
-    server.Vanish();
-    scan(20);
-    meter.SwitchOffAndOn();
-    server.Return();
-    scan(30);
-    engine.Stop(*project);
-
-    const DecodedFile file = DataFileDecoder({.channels = 255}).Decode(ReadTestFile(project->files.dataFile));
-    EXPECT_EQ(file.fault, "");
-    ASSERT_GT(file.blocks.size(), 40u);
+    const DecodedFile file = RecordWithOutage([&] { server.Vanish(); },
+                                              [&] {
+                                                  meter.SwitchOffAndOn();
+                                                  // It may shorten its words now.
+                                                  meter.normalItems[2] = "IRMS,SIGMA";
+                                                  server.Return();
+                                              });
     EXPECT_EQ(file.blocks.front().values[0], (DecodedValue{0, 230.5f}));
     EXPECT_EQ(file.blocks.back().values[0], (DecodedValue{0, 230.5f}));
     EXPECT_TRUE(std::ranges::any_of(file.blocks, [](const auto& block) { return block.values[0]->status != 0; }));
+}
+
+TEST_F(PowerMeters, AfterAnOutageInWhichItsItemsWereChangedNoReadingIsAnotherQuantity)
+{
+    Vxi11Server server([this](const QByteArray& message) { return meter.Answer(message); });
+    AddNetworkMeter();
+    const DecodedFile file = RecordWithOutage([&] { server.Vanish(); },
+                                              [&] {
+                                                  meter.normalItems[0] = "URMS,2";
+                                                  server.Return();
+                                              });
+    EXPECT_EQ(file.blocks.front().values[0]->status, 0);
+    EXPECT_EQ(file.blocks.back().values[0]->status, 4);
+}
+
+TEST_F(PowerMeters, AfterASuspensionAnOlderOneIsAskedForItsFunctionsAgain)
+{
+    std::atomic<int> element = 1;
+    PtyPeer line(9);
+    line.Serve([&element](const QByteArray& request) -> QByteArray {
+        if (request == "OE\r\n")
+            return "ERR 00\r\n";
+        if (request == "OS\r\n")
+            return "MODEL253760\r\nEND\r\n";
+        if (request.startsWith("OF"))
+            return request.first(request.indexOf('?')) + ",1," + QByteArray::number(element) + "\r\n";
+        return request == "OD\r\n" ? "V1  N 12.50E+0\r\nEND\r\n" : QByteArray();
+    });
+    Add(DeviceType::WT230);
+    WireToCom(index, 9);
+    SendDeviceCommand(DEV_CMD_GET_CHANNEL_NAMES, index);
+    const auto project = engine.MakeProject(index);
+    ASSERT_EQ(engine.Start(*project), StartResult::Started) << user.shown.join('\n').toStdString();
+    for (const int next : {1, 2}) {
+        Scan(*project, 5);
+        EXPECT_TRUE(project->channels[0].run.current.IsValid());
+        ASSERT_TRUE(SuspendDevice(index, SuspendMode::Skipped));
+        Scan(*project, 3);
+        element = next;
+        ASSERT_TRUE(SuspendDevice(index, SuspendMode::Running));
+    }
+    Scan(*project, 5);
+    EXPECT_FALSE(project->channels[0].run.current.IsValid());
+    engine.Stop(*project);
 }
 
 TEST_F(PowerMeters, TheOlderOnesAnswerInTexts)
