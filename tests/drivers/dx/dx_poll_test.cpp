@@ -4,6 +4,7 @@
 #include "dx_rig.h"
 #include "engine/devices/connection/device_suspension.h"
 #include "engine/devices/connection/network_links.h"
+#include "engine/devices/io_lists/digital_outputs.h"
 #include "engine/devices/last_device_error.h"
 #include "support/data_file_decoder.h"
 #include "support/summer_clock.h"
@@ -213,6 +214,7 @@ TEST_F(DXPolls, AfterASuspensionInWhichItsRangesWereChangedNoReadingHasTheOldSca
 {
     recorder.channels = {{1}, {2}};
     Connect();
+    Settings().commInputUse[2] = CommInputUse::DigitalOutput;
     const auto project = engine.MakeProject(index);
     ASSERT_EQ(engine.Start(*project), StartResult::Started) << user.shown.join('\n').toStdString();
     for (const int decimals : {1, 3}) {
@@ -221,6 +223,8 @@ TEST_F(DXPolls, AfterASuspensionInWhichItsRangesWereChangedNoReadingHasTheOldSca
         ASSERT_TRUE(SuspendDevice(index, SuspendMode::Skipped));
         Scan(*project, 3);
         Edit([=](DXRecorder& each) { each.channels[0].decimals = decimals; });
+        SetDigitalOutputByName(device().name + ": CI03", decimals == 3); // waits, and is written first
+        SetDigitalOutputs();
         ASSERT_TRUE(SuspendDevice(index, SuspendMode::Running));
     }
     Scan(*project, 3);

@@ -227,7 +227,9 @@ void DeviceUpkeep::WriteOutputs(int index, DeviceInterfaceData& device)
         ReportDeviceError(index);
     else
         ReportDeviceOk(index);
-    device.lastStatus = failed ? DEV_STATUS_ERROR : status;
+    // After a suspension, that is what tells the next poll of it.
+    if (device.lastStatus != DEV_STATUS_NOT_AVAILABLE || !IsPolledBy(*TheEngine().RunningProjects(), index))
+        device.lastStatus = failed ? DEV_STATUS_ERROR : status;
     const bool failedBefore = m_nextRenewal[index] != 0;
     m_nextRenewal[index] =
         failed ? GetPerformanceSeconds() + (failedBefore ? RecoveryRestSeconds : OutputRetrySeconds) : 0;
