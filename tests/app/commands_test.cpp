@@ -285,6 +285,18 @@ TEST_F(Commands, TheManagerChecksTheRightForEveryProjectItIsHanded)
     EXPECT_FALSE(project.IsMeasuring());
 }
 
+TEST_F(Commands, ManualSavingThatDoesNotReachTheServerIsReported)
+{
+    StopAfterSomeScans();
+    project.settings.origin = ProjectOrigin::RemoteView;
+    project.remote.runsOnServer = true;
+    DialogDriver user;
+    user.OnDialog([](QWidget& dialog) { Click(dialog, IdOk); }).OnMessage("Operation failed!");
+    EXPECT_TRUE(RunCommand(Cmd::ManualSaving));
+    project.remote.runsOnServer = false;
+    project.settings.origin = ProjectOrigin::Local;
+}
+
 TEST_F(Commands, AProjectThatWasNeverSavedIsNotStartedAndLeavesNoFiles)
 {
     StopAfterSomeScans();

@@ -32,8 +32,9 @@ void SaveManually(CProject& project)
         return;
     TheAuditTrail().LogProjectAction(AuditAction::ManualSaving, &project, {Format("%d Scans", scans)});
     if (project.IsRemoteView()) {
-        Connected<RemoteClient>().ZClientSendMessage(project.remote.serverConnection, ZSERV_MSG_SET_MANUAL_SAVING,
-                                                     {.projectGuid = project.settings.serverGuid, .value = scans});
+        if (!Connected<RemoteClient>().ZClientSendMessage(project.remote.serverConnection, ZSERV_MSG_SET_MANUAL_SAVING,
+                                                          {.projectGuid = project.settings.serverGuid, .value = scans}))
+            ServiceMessage(text::OperationFailed);
     } else {
         const ProjectLock lock(project);
         project.recording.forcedSaves = scans;
