@@ -263,6 +263,43 @@ TEST_F(LogWindows, TheEventLogFollowsNewEventsAndWarnsOfAnAlteredOne)
     EXPECT_FALSE(FileExists(path));
 }
 
+TEST_F(LogWindows, AnExportHoldsTheMarkedOrAllEventsOfALongLogAlsoWhenAnotherArrivesMeanwhile)
+{
+    constexpr int EventCount = 5000;
+    QByteArray events;
+    for (int number = 0; number < EventCount; ++number)
+        events += FormatEventLogLine({.time = May2024 + number, .text = QString::number(number), .userName = "Ann"});
+    WriteFileWithCrc(program.example.Path("Demo.log"), events, true);
+    XListCtrl& list = Open(Cmd::EventLog).List();
+    view->CompleteRows();
+    user.reset();
+
+    struct SlowUser : ScriptedPrompts {
+        std::function<void()> meanwhile;
+        QStringList ChooseFiles(const FilePrompt& prompt) override
+        {
+            meanwhile();
+            return ScriptedPrompts::ChooseFiles(prompt);
+        }
+    } slow;
+    const QString file = program.example.Path("events.csv");
+    const auto exportedRows = [&] {
+        constexpr int LinesBeforeRows = 3;
+        slow.meanwhile = [&, before = list.GetItemCount()] {
+            AddEventLogEntry(*program.project, "new", May2024 - 1);
+            EXPECT_TRUE(QTest::qWaitFor([&] { return list.GetItemCount() != before; }, Patience));
+        };
+        slow.files = {{file}};
+        Press(LogListView::ExportLog);
+        return ReadFileToBuffer(file).count('\n') - LinesBeforeRows;
+    };
+    EXPECT_EQ(exportedRows(), EventCount + 1);
+    list.SelectRow(EventCount / 2);
+    const QString marked = list.GetCellText(EventCount / 2, 1);
+    EXPECT_EQ(exportedRows(), 1);
+    EXPECT_TRUE(ReadFileToBuffer(file).contains(';' + marked.toLatin1() + ';'));
+}
+
 TEST_F(LogWindows, ALogThatCannotBeDeletedIsNotReportedAsDeleted)
 {
     TheAuditTrail().SetActive(true);

@@ -58,7 +58,7 @@ private:
 
 } // namespace
 
-bool ExportListCtrlCsv(const XListView& view, const std::set<int>& decimalColumns)
+bool ExportListCtrlCsv(XListView& view, const std::set<int>& decimalColumns)
 {
     const QPointer<const XListView> alive = &view;
     const QString path = ChooseFile({.kind = FilePrompt::Kind::Save,
@@ -70,6 +70,7 @@ bool ExportListCtrlCsv(const XListView& view, const std::set<int>& decimalColumn
     if (path.isEmpty() || !alive)
         return false;
 
+    view.CompleteRows();
     const std::optional<QString> title = view.ParentFrame() ? std::optional(view.Title()) : std::nullopt;
     const QChar separator = QLatin1Char(TheLocaleSettings().decimalSeparator);
     const QByteArray content = FormatListCsv(view.List(), title, decimalColumns, separator);

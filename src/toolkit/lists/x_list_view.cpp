@@ -100,7 +100,12 @@ void XListView::OnFilePrint()
         use.emplace(*project);
     const ListPrintOptions options = printOptions;
     const PageLayout* layout = options.printLayout.get();
+    const auto makePrinter = [&]() -> std::shared_ptr<PageContent> {
+        if (!alive)
+            return nullptr;
+        CompleteRows();
+        return std::make_shared<ListPrinter>(*m_list, Title(), options);
+    };
     PrintDocument({.name = Title(), .layout = layout, .plainOrientation = PrinterOrientation::Landscape},
-                  MakePrintScope(project.get(), options.range, options.channels),
-                  [&] { return alive ? std::make_shared<ListPrinter>(*m_list, Title(), options) : nullptr; });
+                  MakePrintScope(project.get(), options.range, options.channels), makePrinter);
 }

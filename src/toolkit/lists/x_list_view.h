@@ -20,6 +20,8 @@ public:
 
     void OnInitialUpdate() override;
 
+    /// Called before the rows are exported or printed, for lists that get theirs by and by.
+    virtual void CompleteRows() {}
     /// Asks for the layout in `printOptions`. False when there is to be no printout, also when the window has closed.
     bool ChooseLayout(PrintLayoutSlot slot, bool singleFrameOnly);
     /// The Print command: runs the print dialog for the application printer, then prints.

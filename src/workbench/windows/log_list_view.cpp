@@ -3,6 +3,7 @@
 #include "common/busy.h"
 #include "common/connector.h"
 #include "common/files/paths.h"
+#include "common/painted_loop.h"
 #include "common/prompts.h"
 #include "common/strings/string_helpers.h"
 #include "common/system/manual.h"
@@ -18,7 +19,6 @@
 #include "toolkit/controls/window_helpers.h"
 #include "toolkit/frames/mdi_client.h"
 #include "toolkit/frames/view_commands.h"
-#include "toolkit/lists/list_marking.h"
 #include "toolkit/menus/command_ids.h"
 #include "toolkit/style/icons.h"
 #include "workbench/dialogs/dialog_helpers.h"
@@ -97,6 +97,7 @@ bool LogListView::AskFilter()
     if (!filter || !alive)
         return false;
     m_filter = *filter;
+    List().selectionModel()->clear();
     return true;
 }
 
@@ -176,8 +177,10 @@ std::vector<int> LogListView::EntriesOfRows(const std::vector<int>& rows) const
 
 void LogListView::FillList()
 {
-    if (!m_fillTimer.isActive())
+    if (!m_fillTimer.isActive()) {
         m_scrollPosition = List().verticalScrollBar()->value();
+        m_selection = KeptSelection(List());
+    }
     List().DeleteAllRowsAndData();
     ShowOrder();
     m_nextEntry = 0;
@@ -198,12 +201,22 @@ void LogListView::AddRows()
     m_fillTimer.stop();
     if (IsNewestFirst())
         SortRows();
+    m_selection.Restore(list);
     list.doItemsLayout();
     list.verticalScrollBar()->setValue(m_scrollPosition);
     if (m_fitsLastColumn)
         FitLastColumn();
     if (m_entryToShow)
         ShowEntry(*m_entryToShow);
+}
+
+void LogListView::CompleteRows()
+{
+    PaintedLoop loop;
+    while (m_fillTimer.isActive()) {
+        loop.Next();
+        AddRows();
+    }
 }
 
 void LogListView::ShowEntry(int entry)

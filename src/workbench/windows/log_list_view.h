@@ -2,6 +2,7 @@
 
 #include "common/text.h"
 #include "common/time/calendar.h"
+#include "toolkit/lists/list_marking.h"
 #include "toolkit/lists/x_list_view.h"
 
 #include <QStringList>
@@ -25,8 +26,10 @@ public:
         FilterLog = 33544,
     };
 
-    /// Shows the entries anew; the scroll position stays. The rows of a long log come by and by, from the event loop.
+    /// Shows the entries anew; the selection and the scroll position stay. The rows of a long log come by and by, from
+    /// the event loop.
     void FillList();
+    void CompleteRows() override;
 
     /// The frame of a log window, at most of that size.
     static std::unique_ptr<MDIFrame> MakeFrame(std::unique_ptr<LogListView> view, const QString& title, QSize size);
@@ -98,6 +101,7 @@ private:
     QTimer m_fillTimer; ///< active until all entries have their rows
     int m_nextEntry = 0;
     int m_scrollPosition = 0;
+    KeptSelection m_selection;
     bool m_fitsLastColumn = false;
     std::optional<int> m_entryToShow;
 };

@@ -58,6 +58,10 @@ TEST_F(ProgramWindows, MessagesAreNewestFirstAndCanBeFilteredAndDeleted)
     EXPECT_EQ(OpenMessageWindow(), frame);
     MsgView& view = *FindMessageWindow();
     EXPECT_EQ(view.List().GetCellText(0, 2), "valve open");
+    view.List().SelectRow(1);
+    TheMessageLog().AddMessage({.time = 1.7e9 + 120, .text = "fan off"});
+    view.Refresh();
+    EXPECT_EQ(view.List().GetSelectedRows(), std::vector{2});
 
     prompts.inputs = {"*pump*", "nothing"};
     Execute(view, MsgView::Filter);
@@ -66,7 +70,7 @@ TEST_F(ProgramWindows, MessagesAreNewestFirstAndCanBeFilteredAndDeleted)
     EXPECT_FALSE(Execute(view, ExportListCommand));
 
     EXPECT_TRUE(Execute(view, MsgView::DeleteAll));
-    EXPECT_EQ(TheMessageLog().Messages().size(), 2u);
+    EXPECT_EQ(TheMessageLog().Messages().size(), 3u);
     prompts.answers = {REQ_CONFIRMED};
     Execute(view, MsgView::DeleteAll);
     EXPECT_TRUE(TheMessageLog().Messages().empty());

@@ -97,6 +97,7 @@ void MsgView::OnInitialUpdate()
 void MsgView::Refresh()
 {
     const int scrolled = List().verticalScrollBar()->value();
+    KeptSelection selection(List());
     List().DeleteAllRowsAndData();
     m_messages = TheMessageLog().Messages();
     for (std::int64_t index = 0; index < std::ssize(m_messages); ++index) {
@@ -105,6 +106,7 @@ void MsgView::Refresh()
             List().SetRowData(List().AddRow({shown.time, shown.kind, shown.text}), index);
     }
     SortByTime();
+    selection.Restore(List());
     List().verticalScrollBar()->setValue(scrolled);
 }
 
@@ -149,6 +151,7 @@ void MsgView::OnFilter()
     const QPointer<MsgView> alive(this);
     if (const auto filter = AskFilterText(); filter && alive) {
         m_filter = *filter;
+        List().selectionModel()->clear();
         Refresh();
     }
 }

@@ -18,6 +18,7 @@
 #include "features/alarms/ui/online/texts.h"
 #include "toolkit/frames/mdi_frame.h"
 #include "toolkit/lists/list_export.h"
+#include "toolkit/lists/list_marking.h"
 #include "toolkit/menus/command_ids.h"
 #include "toolkit/style/icons.h"
 
@@ -254,15 +255,8 @@ void AlarmOnlineView::ReplaceRows(const std::vector<AlarmListInfo>& rows)
     list.horizontalScrollBar()->setValue(scrolled.x());
     list.verticalScrollBar()->setValue(scrolled.y());
 
-    QItemSelection selection; // in runs, as Qt is slow with many ranges
-    for (int row = 0; row < count && !selected.empty(); ++row) {
-        const int first = row;
-        while (row < count && selected.contains(rows[row].Id()))
-            ++row;
-        if (row > first)
-            selection.select(list.model()->index(first, 0), list.model()->index(row - 1, list.GetColumnCount() - 1));
-    }
-    list.selectionModel()->select(selection, QItemSelectionModel::Select);
+    if (!selected.empty())
+        SelectRowsIf(list, [&](int row) { return selected.contains(rows[row].Id()); });
 }
 
 /// The list repaints only when a text has changed.

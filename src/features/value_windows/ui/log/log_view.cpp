@@ -116,7 +116,10 @@ void LogView::OnRemoveFile()
 void LogView::OnPrint()
 {
     const QPointer<LogView> alive(this);
-    if (!ChooseLayout(PrintLayoutSlot::EventLog, true) || !HasRows())
+    if (!ChooseLayout(PrintLayoutSlot::EventLog, true))
+        return;
+    CompleteRows();
+    if (!HasRows())
         return;
     // The events are in time order.
     const auto [first, last] = std::ranges::minmax(EntriesOfRows(List().GetSelectedOrAllRows()));
