@@ -15,6 +15,7 @@
 namespace {
 
 constexpr int LongestReply = 200;
+constexpr double RecoveryPause = 2;
 
 enum Value {
     FirstProcessValue,
@@ -76,21 +77,28 @@ QString PCLinkUnitText(int code)
 /// A dialogue with the controller, whose lines end with CR.
 class PCLinkDialogue {
 public:
-    explicit PCLinkDialogue(const DriverCall& call) : m_call(call), m_opened(call.index)
+    enum class Port {
+        Open,
+        IsOpen ///< In a job of the poll.
+    };
+
+    explicit PCLinkDialogue(const DriverCall& call, Port port = Port::Open) : m_call(call)
     {
-        if (m_opened)
+        if (port == Port::Open)
+            m_opened.emplace(call.index);
+        if (*this)
             SetDevicePortParameter(call.index, PCLinkLineEnd);
     }
     PCLinkDialogue(const PCLinkDialogue&) = delete;
     PCLinkDialogue& operator=(const PCLinkDialogue&) = delete;
     ~PCLinkDialogue()
     {
-        if (m_opened)
+        if (*this)
             SetDevicePortParameter(m_call.index, '\n');
     }
 
-    explicit operator bool() const { return static_cast<bool>(m_opened); }
-    DeviceStatus FailureStatus() const { return m_opened.FailureStatus(); }
+    explicit operator bool() const { return !m_opened || *m_opened; }
+    DeviceStatus FailureStatus() const { return m_opened->FailureStatus(); }
 
     /// Finds out how the controller wants to be talked to. False when it does not answer.
     bool PCLinkIdentify()
@@ -143,11 +151,49 @@ private:
 
     const DriverCall& m_call;
     PCLinkController& m_controller = ControllerOf(m_call.own);
-    const OpenedDevice m_opened;
+    std::optional<OpenedDevice> m_opened;
 };
 
+/// Nothing when a loop does not tell its unit and decimals, without which its values would be wrong.
+std::optional<std::vector<DeviceChannelInfo>> ListChannels(PCLinkDialogue& controller)
+{
+    if (!controller.PCLinkIdentify())
+        return std::nullopt;
+    std::vector<DeviceChannelInfo> table(ValueCount);
+    for (int value = 0; value < ValueCount; ++value) {
+        table[value].name = ValueNames[value];
+        table[value].used = false;
+    }
+    const int loops = controller.Controller().hasSecondLoop ? 2 : 1;
+    for (int loop = 0; loop < loops; ++loop) {
+        const PCLinkRegisterPair& registers = controller.Controller().RegistersOf(loop);
+        const std::optional<int> unitCode = controller.ReadCode(registers.unitCode);
+        const std::optional<int> decimals = controller.ReadCode(registers.decimals);
+        if (!unitCode || !decimals)
+            return std::nullopt;
+        table[loop].unit = PCLinkUnitText(*unitCode);
+        table[loop].decimals = *decimals;
+        table[loop].used = true;
+    }
+    table[SetPoint] = table[FirstProcessValue];
+    table[SetPoint].name = ValueNames[SetPoint];
+    return table;
+}
+
 class PCLinkPoll : public SteppedPoll {
+public:
+    PCLinkPoll() : SteppedPoll({.recoveryPause = RecoveryPause, .recoveryChecksSetup = true}) {}
+
 private:
+    bool Recover(const DriverCall& call, std::stop_token) override
+    {
+        PCLinkDialogue controller(call, PCLinkDialogue::Port::IsOpen);
+        const std::optional<std::vector<DeviceChannelInfo>> listed = ListChannels(controller);
+        if (listed)
+            KeepsChannelTable(call, *listed);
+        return listed.has_value();
+    }
+
     Request MakeRequest(const DriverCall& call, int number) override
     {
         const PCLinkController& controller = ControllerOf(call.own);
@@ -197,31 +243,6 @@ private:
 
     QByteArray m_request;
 };
-
-/// False when a loop does not tell its unit and decimals, without which its values would be wrong.
-bool ReadChannelTable(const DriverCall& call, PCLinkDialogue& controller)
-{
-    std::vector<DeviceChannelInfo> table(ValueCount);
-    for (int value = 0; value < ValueCount; ++value) {
-        table[value].name = ValueNames[value];
-        table[value].used = false;
-    }
-    const int loops = controller.Controller().hasSecondLoop ? 2 : 1;
-    for (int loop = 0; loop < loops; ++loop) {
-        const PCLinkRegisterPair& registers = controller.Controller().RegistersOf(loop);
-        const std::optional<int> unitCode = controller.ReadCode(registers.unitCode);
-        const std::optional<int> decimals = controller.ReadCode(registers.decimals);
-        if (!unitCode || !decimals)
-            return false;
-        table[loop].unit = PCLinkUnitText(*unitCode);
-        table[loop].decimals = *decimals;
-        table[loop].used = true;
-    }
-    table[SetPoint] = table[FirstProcessValue];
-    table[SetPoint].name = ValueNames[SetPoint];
-    call.own.channelInfo = std::move(table);
-    return true;
-}
 
 DeviceStatus PCLinkWriteSetPoint(const DriverCall& call)
 {
@@ -280,8 +301,10 @@ DriverAnswer PCLinkDriver::GetDeviceInfo(const DriverCall& call)
     PCLinkDialogue controller(call);
     if (!controller)
         return controller.FailureStatus();
-    if (!controller.PCLinkIdentify() || !ReadChannelTable(call, controller))
+    std::optional<std::vector<DeviceChannelInfo>> table = ListChannels(controller);
+    if (!table)
         return DEV_STATUS_ERROR;
+    call.own.channelInfo = std::move(*table);
     call.own.lastStatus = DEV_STATUS_CONTINUE;
     return DEV_STATUS_CONTINUE;
 }

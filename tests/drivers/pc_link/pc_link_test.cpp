@@ -226,4 +226,37 @@ TEST_F(PCLink, ARecordingHoldsItsValues)
     EXPECT_EQ(file.blocks[3].values[1]->status, 4);
 }
 
+TEST_F(PCLink, AfterAnOutageInWhichItsDecimalsWereChangedNoReadingHasTheOldScale)
+{
+    UseTestFolderForProgram();
+    ScriptedPrompts user;
+    const auto project = engine.MakeProject(index);
+    ASSERT_EQ(engine.Start(*project), StartResult::Started) << user.shown.join('\n').toStdString();
+    const auto reachesValue = [&](bool valid) {
+        return Eventually([&] {
+            engine.Run(0.05, 0.05);
+            return project->run.scanCount > 0 && project->channels[0].run.current.IsValid() == valid;
+        });
+    };
+    for (const int decimals : {1, 0}) {
+        EXPECT_TRUE(reachesValue(true));
+        {
+            const std::scoped_lock lock(controller.mutex);
+            controller.station = 6;
+        }
+        EXPECT_TRUE(reachesValue(false));
+        const std::scoped_lock lock(controller.mutex);
+        controller.registers[1206] = decimals;
+        controller.station = 5;
+    }
+    controller.TakeCommands();
+    EXPECT_TRUE(Eventually([&] {
+        engine.Run(0.05, 0.05);
+        return controller.TakeCommands().contains("WRDD0002,02");
+    }));
+    engine.Run(1, 0.05);
+    EXPECT_FALSE(project->channels[0].run.current.IsValid());
+    engine.Stop(*project);
+}
+
 } // namespace
