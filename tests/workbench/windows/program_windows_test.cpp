@@ -10,6 +10,8 @@
 #include "engine/audit/audit_trail.h"
 #include "engine/devices/commands/driver_registry.h"
 #include "engine/project/queues/command_queue.h"
+#include "engine/settings/program/base_config_info.h"
+#include "engine/settings/program/settings.h"
 #include "engine/settings/startup/last_settings.h"
 #include "engine/settings/users/users.h"
 #include "features/acquisition_manager/ui/manager_window.h"
@@ -160,6 +162,28 @@ TEST_F(ProgramWindows, TheAuditTrailOpensUploadedPrograms)
     for (int row = 0; row < 2; ++row)
         QTest::mouseDClick(list.viewport(), Qt::LeftButton, {}, list.visualRect(list.model()->index(row, 0)).center());
     EXPECT_EQ(editors.opened, QStringList{TestPath("audit/Mixer##1.plc")});
+}
+
+TEST_F(ProgramWindows, TheWindowsStayPaintedUntilTheCentralServerHasSentADeviceFile)
+{
+    struct Server : KRSClient {
+        bool RequestArchivedFile(const QString&, const QString&) override { return true; }
+        Connection<KRSClient> connection{*this};
+    } server;
+    ChangeSettings([](BaseConfigInfo& settings) {
+        settings.userFile.useKrs = true;
+        settings.userFile.krsTimeoutSeconds = 1;
+    });
+    TheAuditTrail().SetFolder(TestPath("audit"));
+    const TimeValue now = GetLocalTimeSeconds();
+    WriteTestFile(TestPath("audit/" + AuditFileName(now)),
+                  EncodeAuditRecord({now, AuditAction::DeviceFileUploaded, {}, {}, {.text = "Mixer##1.plc"}}));
+    OpenAuditTrailWindow();
+    const XListCtrl& list = FindOpenView<AuditTrailView>()->List();
+    ASSERT_EQ(list.GetItemCount(), 1);
+    prompts.paintCount = 0;
+    QTest::mouseDClick(list.viewport(), Qt::LeftButton, {}, list.visualRect(list.model()->index(0, 0)).center());
+    EXPECT_GT(prompts.paintCount, 0);
 }
 
 TEST_F(ProgramWindows, TheAuditTrailOpensBackupsOfDeletedDataAndFetchesThemFromTheCentralServer)

@@ -10,6 +10,7 @@
 #include "common/format.h"
 #include "common/log/service_message.h"
 #include "common/painted_loop.h"
+#include "common/painted_waits.h"
 #include "common/texts.h"
 #include "common/time/clock.h"
 #include "common/time/time_text.h"
@@ -79,6 +80,7 @@ QString LocateDeviceFile(const QString& name)
     const UserFileSettings users = Settings()->userFile;
     if (!isHere() && users.useKrs && Connected<KRSClient>().RequestArchivedFile(name, folder)) {
         const WaitCursor wait;
+        const PaintedWaits waits;
         WaitUntil(isHere, users.krsTimeoutSeconds);
     }
     return path;
