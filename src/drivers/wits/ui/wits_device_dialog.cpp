@@ -159,6 +159,8 @@ void DialogWITSDevice::ToggleScan()
 
 bool DialogWITSDevice::StartScan()
 {
+    if (!IsStillFree(index))
+        return false;
     WITSDeviceInfo& stored = WITSDriver::SettingsOf(device);
     if (stored.mode == WITSMode::Server) {
         stored.UpdateServer();
@@ -205,6 +207,9 @@ QByteArray DialogWITSDevice::ReceiveLines()
 
 void DialogWITSDevice::TakeScannedItems()
 {
+    // What the system sends from now on is for the measurement that has started.
+    if (IsDeviceInUse(index))
+        return ToggleScan();
     const QByteArray text = ReceiveLines();
     bool hasNewItem = false;
     for (TextCursor cursor(text); !cursor.AtEnd();) {

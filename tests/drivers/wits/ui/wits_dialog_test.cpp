@@ -88,7 +88,14 @@ TEST_F(WITSDialog, AScanListensAsAServer)
             FireTimers(dialog);
             return Control<XListCtrl>(dialog, Dialog::IdItems).GetItemCount() == 1;
         }));
-        Click(dialog, Dialog::IdScan);
+        // A measurement that starts meanwhile gets all that comes from then on.
+        GetDevice(index).inUse = true;
+        system.Write("&&\r\n01082\r\n!!\r\n", TcpPeer::Patience);
+        EXPECT_TRUE(Eventually([&] {
+            FireTimers(dialog);
+            return Settings().running.server->received.TakeAll().contains("01082");
+        }));
+        GetDevice(index).inUse = false;
         Click(dialog, IdCancel);
     });
     EXPECT_FALSE(EditDeviceSettings(index));
