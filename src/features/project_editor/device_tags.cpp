@@ -1,6 +1,7 @@
 #include "features/project_editor/device_tags.h"
 
 #include "common/busy.h"
+#include "common/log/service_message.h"
 #include "common/painted_waits.h"
 #include "common/time/clock.h"
 #include "engine/devices/commands/command_processor.h"
@@ -34,11 +35,13 @@ std::optional<ConfigColumn> TargetColumn(int target)
 
 void ReceiveDeviceTags(const ConfigSession& session, ChannelScope scope)
 {
+    // A device of this computer is not the server's device of the same name.
+    if (session.remoteDevices)
+        return ServiceMessageText("The devices of a server can only be asked for their settings at the server.");
     std::set<int> devices;
     for (const Channel& channel : session.Channels()) {
         const int index = FindDevice(channel.settings.deviceType, channel.settings.specifier);
-        // A device of this computer is not the server's device of the same name.
-        if (index >= 0 && !session.remoteDevices && IsInScope(session, channel, scope))
+        if (index >= 0 && IsInScope(session, channel, scope))
             devices.insert(index);
     }
     const WaitCursor waitCursor;

@@ -416,6 +416,13 @@ TEST_F(ConfigEditing, DeviceTagsGoToTheTargetColumnAndCountAsAChange)
     EXPECT_THAT(user.shown, ElementsAre("Discard changes?"));
 }
 
+TEST_F(ConfigEditing, TellsThatAServersDevicesCannotBeAskedForTheirTags)
+{
+    Open().remoteDevices.emplace();
+    ReceiveDeviceTags(*session, ChannelScope::All);
+    EXPECT_EQ(user.shown.size(), 1);
+}
+
 TEST(AlarmCaption, ShortensByWholeLevels)
 {
     Channel channel;
