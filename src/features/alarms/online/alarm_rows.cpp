@@ -19,6 +19,7 @@
 #include <QSysInfo>
 
 #include <algorithm>
+#include <limits>
 #include <map>
 
 namespace {
@@ -188,17 +189,62 @@ SortKey MakeSortKey(const AlarmListInfo& row, double project, AlarmSortMode sort
     return {};
 }
 
+/// Neighbouring rows, with the last tag and the last place in the sort mode's order among them. So thousands of rows
+/// that a new one does not precede are passed without a look at each.
+struct KeyBlock {
+    std::vector<SortKey> keys;
+    int lastTag = -1;
+    SortKey last{.first = -std::numeric_limits<double>::infinity()};
+
+    bool HasFollowerOf(const SortKey& key) const { return key.tag < lastTag || key.IsBefore(last); }
+
+    void Insert(const SortKey& key)
+    {
+        const auto follows = [&key](const SortKey& other) { return key.tag < other.tag || key.IsBefore(other); };
+        Insert(std::ranges::find_if(keys, follows), key);
+    }
+
+    KeyBlock CutBehind(std::size_t count)
+    {
+        const std::vector<SortKey> all = std::move(keys);
+        *this = {};
+        KeyBlock behind;
+        for (const SortKey& key : all) {
+            KeyBlock& block = keys.size() < count ? *this : behind;
+            block.Insert(block.keys.end(), key);
+        }
+        return behind;
+    }
+
+private:
+    void Insert(std::vector<SortKey>::iterator place, const SortKey& key)
+    {
+        keys.insert(place, key);
+        lastTag = std::max(lastTag, key.tag);
+        last = last.IsBefore(key) ? key : last;
+    }
+};
+
 /// Each row goes before the first that it precedes by tag or by the sort mode. That is no order that a sort could make.
 std::vector<SortKey> InsertByTag(const std::vector<AlarmListInfo>& rows, const std::vector<SortKey>& keys)
 {
+    constexpr std::size_t MostInBlock = 256;
     const std::vector<int> tags = RankTexts(rows, [](const AlarmListInfo& row) { return ToStoredText(row.tag); });
-    std::vector<SortKey> placed;
-    placed.reserve(keys.size());
+    std::vector<KeyBlock> blocks(1);
     for (SortKey key : keys) {
         key.tag = tags[key.row];
-        const auto follows = [&key](const SortKey& other) { return key.tag < other.tag || key.IsBefore(other); };
-        placed.insert(std::find_if(placed.begin(), placed.end(), follows), key);
+        auto block = std::ranges::find_if(blocks, [&key](const KeyBlock& each) { return each.HasFollowerOf(key); });
+        if (block == blocks.end())
+            --block;
+        block->Insert(key);
+        if (block->keys.size() > MostInBlock) {
+            KeyBlock behind = block->CutBehind(MostInBlock / 2);
+            blocks.insert(block + 1, std::move(behind));
+        }
     }
+    std::vector<SortKey> placed;
+    for (const KeyBlock& block : blocks)
+        placed.insert(placed.end(), block.keys.begin(), block.keys.end());
     return placed;
 }
 

@@ -7,6 +7,7 @@
 #include "support/scripted_prompts.h"
 
 #include <gmock/gmock.h>
+#include <random>
 
 namespace {
 
@@ -155,6 +156,27 @@ TEST_F(OnlineAlarmRows, TheOrderByTagPutsASmallerTagFirst)
     UpdateAlarmMessageList();
     ChangeSettings([](BaseConfigInfo& settings) { settings.display.channelSortMode = ChannelSortMode::ByTag; });
     EXPECT_THAT(States(ALARM_DISPLAY_ACTIVE), ElementsAre("2 Inactive", "1 Active"));
+}
+
+TEST_F(OnlineAlarmRows, EachOfManyRowsGoesBeforeTheFirstThatItPrecedesByTagOrTime)
+{
+    rig.project->alarms.current.clear();
+    UpdateAlarmMessageList();
+    ChangeSettings([](BaseConfigInfo& settings) { settings.display.channelSortMode = ChannelSortMode::ByTag; });
+    Server server;
+    std::vector<AlarmMessageInfo> expected;
+    std::mt19937 random(1);
+    for (int id = 0; id < 2000; ++id) {
+        AlarmMessageInfo record = ServerRecord("a", id, AlarmRig::Start + random() % 500);
+        record.tag = QString::number(random() % 20);
+        server.list.records.push_back(record);
+        const auto follows = [&record](const AlarmMessageInfo& other) {
+            return record.tag < other.tag || record.raiseTime > other.raiseTime;
+        };
+        expected.insert(std::ranges::find_if(expected, follows), record);
+    }
+    EXPECT_TRUE(std::ranges::equal(BuildAlarmRows({server.list}, ALARM_DISPLAY_INDIVIDUAL, AlarmSortMode::NewestFirst),
+                                   expected, {}, &AlarmListInfo::alarmId, &AlarmMessageInfo::alarmId));
 }
 
 TEST_F(OnlineAlarmRows, EachAcknowledgedOccurrenceGetsItsDatabaseRecord)
