@@ -19,6 +19,7 @@
 #include "engine/project/alarms/logged_channels.h"
 #include "engine/project/alarms/sql_alarms.h"
 #include "engine/project/file/file_names.h"
+#include "engine/project/file/old_second_copy.h"
 #include "engine/project/model/channels/project_channels.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/project_locks.h"
@@ -249,8 +250,15 @@ std::optional<QByteArray> WithComment(QByteArrayView content, const AlarmHistory
     return kept.append(content).insert(*place, commentLine);
 }
 
+/// In the alternative folder, the project's file lacks what the second copy has from before the outage.
+bool MayReplaceSecondCopy(const CProject& project)
+{
+    return SavesSecondCopy(project) && project.settings.home.path.Get().isEmpty() && !IsSecondCopyOfOther(project);
+}
+
 bool RewriteComment(const CProject& project, const AlarmHistoryListInfo& entry, const QByteArray& commentLine)
 {
+    const bool withCopy = MayReplaceSecondCopy(project);
     // A line that was appended between the reading and the writing would be lost.
     std::scoped_lock lock(TheSaveManager());
     const QByteArray content = ReadFileToBuffer(entry.fileName);
@@ -258,7 +266,7 @@ bool RewriteComment(const CProject& project, const AlarmHistoryListInfo& entry, 
     // Without the month, the name would be that of the alarm states that the project goes on with.
     if (!changed || !WriteWholeFile(entry.fileName + ".abak", content) || !WriteWholeFile(entry.fileName, *changed))
         return false;
-    if (SavesSecondCopy(project)) {
+    if (withCopy) {
         TheSaveManager().SaveData({.kind = SaveKind::SecondCopy,
                                    .path = MakeCompanionFileName(GetAdditionalSaveName(project), entry.fileName),
                                    .data = *changed,

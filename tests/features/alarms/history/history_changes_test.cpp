@@ -4,6 +4,7 @@
 #include "engine/hooks/remote_client.h"
 #include "engine/project/alarms/alarm_backup_file.h"
 #include "engine/project/alarms/sql_alarms.h"
+#include "engine/project/file/project_file.h"
 #include "engine/project/groups/channel_removal.h"
 #include "support/alarm_rig.h"
 #include "support/audit_lines.h"
@@ -142,7 +143,22 @@ TEST_F(HistoryChanges, AChangedCommentReachesTheSecondCopy)
     const AlarmHistoryListInfo entry = Acknowledge({0}, "first")[0];
     ASSERT_TRUE(ChangeEntryComment(project, entry, "second"));
     TheSaveManager().Drain();
-    EXPECT_EQ(ReadFileToBuffer(TestPath("copy/Plant.alm2024_05")), ReadFileToBuffer(file));
+    const QString copy = TestPath("copy/Plant.alm2024_05");
+    EXPECT_EQ(ReadFileToBuffer(copy), ReadFileToBuffer(file));
+
+    // In the alternative folder, the project has only the alarms since the outage began.
+    const QByteArray before = ReadFileToBuffer(copy);
+    project.settings.home.path = TestPath("away/Plant.pro");
+    ASSERT_TRUE(ChangeEntryComment(project, Read()[0], "third"));
+    project.settings.home = {};
+    // Of another project with the same name.
+    const auto other = MakeTestProject();
+    other->settings.guid = QUuid::createUuid();
+    ASSERT_EQ(SaveProjectFile(*other, {.identity = SaveIdentity::SecondCopy, .targetPath = TestPath("copy/Plant.pro")}),
+              SaveResult::Saved);
+    ASSERT_TRUE(ChangeEntryComment(project, Read()[0], "fourth"));
+    TheSaveManager().Drain();
+    EXPECT_EQ(ReadFileToBuffer(copy), before);
 }
 
 TEST_F(HistoryChanges, AnAlarmWhoseStartWasCorrectedIsFoundUnderBothTimes)
