@@ -132,13 +132,15 @@ RAReportInfo ReadReport(PayloadReader& reader, const CProject& project)
 }
 
 /// Clients do not send them.
-void KeepEnteredValues(RAReportInfo& report, const RAReportInfo& stored)
+void KeepEnteredValues(RAReportInfo& report, std::vector<RAReportItemInfo> stored)
 {
     const auto question = [](const RAReportItemInfo& item) { return std::tie(item.text, item.formula); };
     for (RAReportItemInfo& item : report.items) {
-        const auto same = std::ranges::find(stored.items, question(item), question);
-        if (same != stored.items.end())
-            item.enteredValue = same->enteredValue;
+        const auto same = std::ranges::find(stored, question(item), question);
+        if (same == stored.end())
+            continue;
+        item.enteredValue = same->enteredValue;
+        stored.erase(same); // the next one with this text has an answer of its own
     }
 }
 
@@ -214,7 +216,7 @@ bool TakeReport(CProject& project, PayloadReader reader)
     if (stored != reports.end() && stored->inEdit)
         return false;
     if (stored != reports.end())
-        KeepEnteredValues(report, *stored);
+        KeepEnteredValues(report, stored->items);
     StoreReport(project, stored != reports.end() ? std::optional<int>(stored - reports.begin()) : std::nullopt, report);
     return true;
 }
