@@ -72,10 +72,8 @@ QByteArray ExportHeader(StatisticColumn column)
     return Quoted(StatisticColumnHeader(column)) + ';';
 }
 
-QByteArray ExportCell(const MultiFramePrintJob& job, const Channel& channel, StatisticColumn column)
+QByteArray ExportValue(const MultiFramePrintJob& job, const Channel& channel, StatisticColumn column)
 {
-    if (const std::optional<QString> label = LabelOf(channel, column))
-        return Quoted(*label);
     const ChannelStatistic result = job.ResultOf(channel);
     const std::optional<double> value = ValueOf(result, column);
     const bool needsSeries = column == StandardDeviation || column == MeanKineticTemperature;
@@ -153,8 +151,10 @@ QByteArray FormatStatisticExport(const CProject& project, const MultiFramePrintJ
         for (const StatisticColumn column : job.columns) {
             if (column == Number)
                 out += QByteArray::number(channel->number);
+            else if (const std::optional<QString> label = LabelOf(*channel, column))
+                out += separator + ApplyExportCharset(settings, Quoted(*label));
             else
-                out += separator + FormatExportLine(settings, ExportCell(job, *channel, column));
+                out += separator + FormatExportLine(settings, ExportValue(job, *channel, column));
             if (IsExtreme(column))
                 out += separator + Quoted(StatisticCellTime(project, job.ResultOf(*channel), column));
         }

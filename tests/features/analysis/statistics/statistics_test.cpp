@@ -173,7 +173,7 @@ TEST_F(Statistics, ColumnsAndRowsFollowTheOptions)
 
 TEST_F(Statistics, TheExportMarksWhatCannotBeComputed)
 {
-    project->channels[0].settings.tag = "2\" pipe";
+    project->channels[0].settings.tag = "2.5\" pipe";
     RecordScans({{{0, -273.1f}, {0, 1.5f}, Invalid}, {{0, -272.1f}, Invalid, Invalid}});
     job.decimalOption = 3;
     ASSERT_TRUE(RunProjectStatistic(*project, job));
@@ -183,7 +183,7 @@ TEST_F(Statistics, TheExportMarksWhatCannotBeComputed)
         "Time range: 24.12.2024 13:05:09 - 24.12.2024 13:05:10: Counts: 2\r\n"
         "'#';'Tag';'Minimum';'Time of minimum';'Mean value';'Maximimum';'Time of maximum';'Std deviation';'MKT';'Unit';"
         "\r\r\n"
-        "1;'2'' pipe';-273,10;'24.12.2024 13:05:09';-272,60;-272,10;'24.12.2024 13:05:10';0,71;'*****';'V'\r\n"
+        "1;'2.5'' pipe';-273,10;'24.12.2024 13:05:09';-272,60;-272,10;'24.12.2024 13:05:10';0,71;'*****';'V'\r\n"
         "2;'Tag 2';1,50;'24.12.2024 13:05:09';1,50;1,50;'24.12.2024 13:05:09';'*****';'*****';'V'\r\n"
         "3;'Tag 3';'*****';'';'*****';'*****';'';'*****';'*****';'V'\r\n";
     expected.replace('\'', '"');
