@@ -44,7 +44,7 @@ void AppendContent(QString& html, const CProject& project, const ChannelGroup& g
             continue;
         const QString handler = ClickHandler(style, Format("!%d", channel.number));
         html += Format("<li class='%s' %s>", Attribute(style.channelClass), handler) +
-                Link(handler, Format("%d %s", channel.number, channel.settings.tag)) + "</li>\r\n";
+                Link(handler, Format("%d %s", channel.number, channel.settings.inputName)) + "</li>\r\n";
     }
 }
 

@@ -6,7 +6,7 @@
 TEST(GroupTreeHtml, NestsTheGroupsAndLetsNoNameBecomeMarkupOrScript)
 {
     const auto project = MakeTestProject();
-    project->channels[1].settings.tag = "<b>";
+    project->channels[1].settings.inputName = "<b>";
     ChannelGroup& hall = project->settings.groups.emplace().children.emplace_back();
     hall.name = "Hall";
     ChannelGroup& oven = hall.children.emplace_back();
