@@ -90,6 +90,13 @@ QString UnitOf(QByteArrayView line)
     return FromCodePage(unit.replace('\xE1', '\xB0').replace('\xE3', '\xB5').replace('\xE4', 'e')).trimmed();
 }
 
+/// As the recorder writes it. Nothing when a long value runs into its columns.
+QByteArrayView RawUnitOf(QByteArrayView line)
+{
+    const QByteArrayView unit = UnitColumns.Of(line);
+    return unit.isEmpty() || IsAsciiDigit(unit.front()) || unit.front() == '.' ? QByteArrayView() : unit.trimmed();
+}
+
 class ORPoll : public SteppedPoll {
 public:
     /// Takes from the channel table where each numbered line belongs.
@@ -114,23 +121,37 @@ private:
             SetScanValue(record, slot, ValueStatus::Error, 0);
         for (QByteArrayView rest = received.first(end); !rest.isEmpty();) {
             const qsizetype length = std::ranges::find(rest, '\n') - rest.begin();
-            TakeLine(call.device, WithoutLineEnd(rest.first(length)), record);
+            TakeLine(call, WithoutLineEnd(rest.first(length)), record);
             rest = rest.sliced(std::min(length + 1, rest.size()));
         }
         return Reply::TakenLast;
     }
 
-    void TakeLine(const DeviceInterfaceData& device, QByteArrayView line, ScanRecord record) const
+    void TakeLine(const DriverCall& call, QByteArrayView line, ScanRecord record) const
     {
+        const DeviceInterfaceData& device = call.device;
         const QByteArrayView name = NameColumns.Of(line).trimmed();
         if (const std::optional<int> number = ChannelNumberOf(line)) {
-            if (const std::optional<int> slot = m_slots.at(*number))
+            if (const std::optional<int> slot = m_slots.at(*number)) {
+                CheckUnit(call, *slot, RawUnitOf(line));
                 TakeValue(ValueColumns.Of(line), *slot, record);
+            }
         } else if (DigitalInputCount(device) > 0 && (name.startsWith('A') || name.startsWith('B'))) {
             int slot = AnalogCount(device) + (name.front() - 'A') * InputsPerGroup;
             for (const char state : InputColumns.Of(line))
                 SetScanValue(record, slot++, ValueStatus::Valid, state == '1');
         }
+    }
+
+    /// Somebody may choose another range at the recorder.
+    static void CheckUnit(const DriverCall& call, int slot, QByteArrayView unit)
+    {
+        const QString& known = call.device.channelInfo[slot].description;
+        if (unit.isEmpty() || known.isEmpty() || known == QLatin1StringView(unit.data(), unit.size()))
+            return;
+        std::vector<DeviceChannelInfo> listed = call.device.channelInfo;
+        listed[slot].description = QString::fromLatin1(unit);
+        KeepsChannelTable(call, listed);
     }
 
     static void TakeValue(QByteArrayView text, int slot, ScanRecord record)
@@ -172,6 +193,7 @@ bool ReadChannelList(const DriverCall& call)
             DeviceChannelInfo& entry = call.own.channelInfo[channel++];
             entry.name = FromCodePage(NameColumns.Of(line).trimmed());
             entry.unit = UnitOf(line);
+            entry.description = QString::fromLatin1(RawUnitOf(line));
         }
     }
     return false;

@@ -193,7 +193,10 @@ TEST_P(ORRecorder, RecordsAndResumesAfterItWasSwitchedOff)
     EXPECT_TRUE(Eventually([this] { return device.reported.load(); }));
     SetDeviceTimeout(index, 3);
     tcp ? tcp->Return() : pty->Plug();
-    Serve(" 1      7.000 V\r\n" + noSecond);
+    Serve(QByteArray(First).replace("1.250", "7.000") + noSecond);
+    recordWhile(DEV_STATUS_CONTINUE);
+    // Somebody chooses another range at the recorder.
+    Serve(" 1      8.000 V\r\n" + noSecond);
     recordWhile(DEV_STATUS_CONTINUE);
     TheDAManager().RemoveProject(*project);
     services.Stop();
@@ -209,7 +212,7 @@ TEST_P(ORRecorder, RecordsAndResumesAfterItWasSwitchedOff)
         if (cells.last() == "42" && !states.endsWith(cells.join(' ')))
             states += cells.join(' ');
     }
-    EXPECT_THAT(states, ElementsAre("1.25 (1) 42", "(4) (4) 42", "7 (1) 42"));
+    EXPECT_THAT(states, ElementsAre("1.25 (1) 42", "(4) (4) 42", "7 (1) 42", "(4) (4) 42"));
     EXPECT_EQ(project->channels[0].settings.unit, u"°C");
 }
 
