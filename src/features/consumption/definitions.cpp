@@ -1,5 +1,6 @@
 #include "features/consumption/definitions.h"
 
+#include "common/busy.h"
 #include "common/connector.h"
 #include "common/files/files.h"
 #include "common/files/folders.h"
@@ -32,8 +33,11 @@ void RenumberChannels(std::vector<RAReportItemInfo>& items, const std::function<
 
 ConsumptionCosts CostsFor(CProject& project)
 {
-    if (!project.IsRemoteView())
+    if (!project.IsRemoteView()) {
+        // A service's desktop or another computer may have changed them since.
+        DoLongWork("Reading cost definition...", BusyFlag::NoCancel, [](const WorkReport&) { LoadConsumptionCosts(); });
         return GetConsumptionCosts();
+    }
     const QString file = MakeTempFileName();
     const auto cleanUp = qScopeGuard([&file] { RemoveFile(file); });
     const RemoteAnswer answer = Connected<RemoteConsumption>().FetchCostFile(project, file, false);

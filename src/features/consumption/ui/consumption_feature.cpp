@@ -1,11 +1,9 @@
 #include "features/consumption/ui/consumption_feature.h"
 
-#include "common/busy.h"
 #include "common/connector.h"
 #include "engine/hooks/analysis_printouts.h"
 #include "engine/project/model/project.h"
 #include "features/consumption/consumption_report.h"
-#include "features/consumption/costs.h"
 #include "features/consumption/texts.h"
 #include "features/consumption/ui/manager_view.h"
 #include "features/consumption/ui/ra_view.h"
@@ -30,8 +28,6 @@ public:
 
     std::optional<ReportPrintSettings> ComputeReport(CProject& project, const ReportPrintJobInfo& job) override
     {
-        // A service's desktop or another computer may have changed the prices since.
-        DoLongWork("Printing...", BusyFlag::NoCancel, [](const WorkReport&) { LoadConsumptionCosts(); });
         const std::vector<RAReportInfo>& reports = project.settings.reports;
         const auto isMeant = [&](const RAReportInfo& report) {
             return report.name.compare(job.name, Qt::CaseInsensitive) == 0;

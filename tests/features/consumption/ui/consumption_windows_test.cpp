@@ -138,7 +138,7 @@ TEST_F(ConsumptionWindows, AutomaticReportsOfOneNameAreToldApart)
     EXPECT_FALSE(printouts.ComputeReport(*project, job));
 }
 
-TEST_F(ConsumptionWindows, AnAutomaticReportHasThePricesThatAnotherProcessHasChanged)
+TEST_F(ConsumptionWindows, ReportsHaveThePricesThatAnotherProcessHasChanged)
 {
     project->settings.reports = {{.name = "Month", .items = {{.channels = {{0}}, .costType = "Gas"}}}};
     SetConsumptionCosts({"EUR", {{.name = "Gas", .values = {{}}}}});
@@ -148,6 +148,10 @@ TEST_F(ConsumptionWindows, AnAutomaticReportHasThePricesThatAnotherProcessHasCha
     const auto report = Connected<AnalysisPrintouts>().ComputeReport(
         *project, {.name = "Month", .report = 0, .range = {Monday, Monday + 9999}});
     EXPECT_TRUE(report.value().fileImage.contains("CHF"));
+
+    SetConsumptionCosts({"EUR", {{.name = "Gas", .values = {{}}}}});
+    const auto shown = BuildReport(*project, project->settings.reports[0], {Monday, Monday + 9999}, true);
+    EXPECT_TRUE(shown.value().fileImage.contains("CHF"));
 }
 
 TEST_F(ConsumptionWindows, ACopiedAnalysisHasNoBarsAndOnlyASoundInterval)
