@@ -81,6 +81,15 @@ bool NumRecords::Update()
     return std::exchange(m_count, count) != count;
 }
 
+std::int64_t NumRecords::DropDeleted()
+{
+    RecordedDataReader reader(*m_project, {.file = m_source.file, .evaluate = false});
+    const std::int64_t deleted = reader.HasData() ? std::max<std::int64_t>(-AllBlocks(reader).first, 0) : 0;
+    if (deleted > 0)
+        Update();
+    return deleted;
+}
+
 void NumRecords::ExtendRange()
 {
     if (m_source.range)

@@ -58,6 +58,8 @@ public:
     TimeRange Times() const { return m_times; }
     /// Counts again. True when the count has changed.
     bool Update();
+    /// When the series has deleted the first records since, `Update` and how many they were.
+    std::int64_t DropDeleted();
     /// Lets a range reach to the newest record; `Update` then counts it.
     void ExtendRange();
 

@@ -261,8 +261,13 @@ void NumView::UpdateScrollBars(const NumCells& cells)
 void NumView::Redraw()
 {
     update();
-    if (!m_closing)
+    if (!m_closing) {
+        if (const std::int64_t deleted = m_table.records.DropDeleted(); deleted > 0) {
+            m_firstRow = std::max<std::int64_t>(m_firstRow - deleted, 0);
+            m_selector.Clear();
+        }
         m_table.records.ReadAlarms();
+    }
     m_page = {.origin = m_table.records.Times().first};
     if (m_closing)
         return;

@@ -284,6 +284,20 @@ TEST_F(NumericWindow, StepsThroughAutomaticFilesAndDeletesInTheOneShown)
     EXPECT_EQ(ScanInRow(0), 100);
 }
 
+TEST_F(NumericWindow, ItsTopIsTheOldestScanThatARunningSeriesHasLeft)
+{
+    RecordAutoFiles();
+    Show(NumViewSettings{.range = TimeRange{Start, Start + 300}});
+    ASSERT_EQ(ScanInRow(0), 0);
+    QFile::remove(project->autoFiles.list.front().path);
+    ScanAutoFiles(*project);
+    Key(Qt::Key_Down);
+    ASSERT_FALSE(Rows().empty());
+    EXPECT_EQ(ScanInRow(0), 100);
+    Key(Qt::Key_End);
+    EXPECT_EQ(ScanInRow(static_cast<int>(Rows().size()) - 1), 299);
+}
+
 TEST_F(NumericWindow, ClosesWhenNoFileIsLeft)
 {
     RecordAutoFiles();
