@@ -200,17 +200,26 @@ TEST_F(DeviceManager, RemovalSparesDevicesInUseAndKeepsOutputsWithTheirDevice)
 TEST_F(DeviceManager, WhatTheServiceHasBegunToMeasureStays)
 {
     struct Service : DAManagerWindows {
-        void SyncDeviceStatusFromService() override { GetDevice(DeviceCount() - 1).inUseSecondary = true; }
+        int answersBeforeStart = 0;
+        void SyncDeviceStatusFromService() override
+        {
+            GetDevice(DeviceCount() - 1).inUseSecondary = answersBeforeStart-- <= 0;
+        }
         const Connection<DAManagerWindows> connection{*this};
     };
     const int index = AddModbus([](QWidget& dialog) { Click(dialog, IdOk); }, {});
-    const Service service;
-    Select(index);
-    ScriptedPrompts user;
-    user.answers = {REQ_CONFIRMED};
-    ASSERT_TRUE(Run(DeviceCmd::Remove));
-    EXPECT_EQ(DeviceCount(), index + 1);
-    EXPECT_THAT(user.shown, ElementsAre("Device is already in use!"));
+    Service service;
+    for (const bool duringQuestion : {false, true}) {
+        GetDevice(index).inUseSecondary = false;
+        service.answersBeforeStart = duringQuestion;
+        Select(index);
+        ScriptedPrompts user;
+        user.answers = {REQ_CONFIRMED};
+        ASSERT_TRUE(Run(DeviceCmd::Remove));
+        ASSERT_EQ(DeviceCount(), index + 1);
+        EXPECT_EQ(user.shown.back(), "Device is already in use!");
+        EXPECT_EQ(user.shown.size(), duringQuestion ? 2 : 1);
+    }
 }
 
 TEST_F(DeviceManager, EditsAreAuditedAndCancelRestoresTheInterface)

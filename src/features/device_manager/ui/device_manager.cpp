@@ -135,10 +135,15 @@ void RemoveSelectedDevices(const std::vector<int>& selected)
     // The window with a camera's image knows it by its place among the devices.
     if (!CheckNoConfigurationOpen() || IsCameraBeingEdited())
         return;
-    AskServiceForDevicesInUse();
-    if (std::ranges::min(selected) < FirstRemovableDevice())
-        ShowMessage(text::DeviceInUse);
-    else if (AskQuestion(text::ZelkServiceMessage, text::RemoveDevicesQuestion) == REQ_CONFIRMED)
+    const auto areFree = [&selected] {
+        AskServiceForDevicesInUse();
+        const bool free = std::ranges::min(selected) >= FirstRemovableDevice();
+        if (!free)
+            ShowMessage(text::DeviceInUse);
+        return free;
+    };
+    // A measurement may begin while the question is open.
+    if (areFree() && AskQuestion(text::ZelkServiceMessage, text::RemoveDevicesQuestion) == REQ_CONFIRMED && areFree())
         RemoveDevices(selected);
     RefreshWindow();
 }
