@@ -118,7 +118,7 @@ DeviceStatus ListDarwinChannels(const DriverCall& call, std::vector<DeviceChanne
     table.resize(call.device.channelNames.size());
     StringToDevice(call.index, FormatBytes("IM3\033ZTS2\033Z\033T\033ZLF001,%s\r\n",
                                            call.device.channelNames.value(table.size() - 1)));
-    return ReadChannelList(call.index, {}, table);
+    return ReadChannelList(call, {}, table);
 }
 
 DeviceStatus ReadDarwinDeviceInfo(const DriverCall& call, DarwinSystemInfo& system)

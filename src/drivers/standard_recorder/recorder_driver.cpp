@@ -40,7 +40,7 @@ DeviceStatus ListYRecorderChannels(const DriverCall& call, std::vector<DeviceCha
         StringToDevice(call.index, "IM2\r\n");
     StringToDevice(call.index, BuildYRecorderUnitRequest(call.device));
     table.resize(std::max(call.device.channels, 0));
-    const DeviceStatus status = ReadChannelList(call.index, YRecorderLayoutOf(call.device.type).channelLine, table);
+    const DeviceStatus status = ReadChannelList(call, YRecorderLayoutOf(call.device.type).channelLine, table);
     AskStatusLine(call.index);
     NameChannels(call.device.type, table);
     return status;

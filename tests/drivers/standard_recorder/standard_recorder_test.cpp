@@ -155,6 +155,27 @@ TEST_F(StandardRecorders, HaveNoValueOnAScaleFromBeforeAnOutageOrASuspension)
     engine.Stop(*project);
 }
 
+TEST_F(StandardRecorders, ThatGotFurtherChannelsInAnOutageWaitForNobodyAtTheScreen)
+{
+    Connect(DeviceType::LR12000, StandardRecorder::LR8100);
+    device().timeout = ShortTimeout;
+    device().retries = 0;
+    Prepare();
+    const auto polls = [&](DeviceStatus status) {
+        return Eventually([&] {
+            engine.clock.Advance(5);
+            return PollDevice(index) == status;
+        });
+    };
+    ASSERT_TRUE(polls(DEV_STATUS_DONE));
+    line.StopServing();
+    ASSERT_TRUE(polls(DEV_STATUS_ERROR));
+    recorder.channels.push_back({7});
+    recorder.Serve(line);
+    EXPECT_TRUE(polls(DEV_STATUS_DONE));
+    EXPECT_THAT(user.shown, IsEmpty());
+}
+
 TEST_F(StandardRecorders, TakeNoValueFromABadReply)
 {
     Connect(DeviceType::HR2300, StandardRecorder::HR2300);

@@ -108,14 +108,16 @@ std::optional<DeviceChannelInfo> ParseChannelLine(QByteArrayView line, const Cha
     return channel;
 }
 
-DeviceStatus ReadChannelList(int index, const ChannelLineColumns& columns, std::vector<DeviceChannelInfo>& table)
+DeviceStatus ReadChannelList(const DriverCall& call, const ChannelLineColumns& columns,
+                             std::vector<DeviceChannelInfo>& table)
 {
     for (std::size_t position = 0;; ++position) {
-        const std::optional<QByteArray> line = StringFromDevice(index, LongestLine);
+        const std::optional<QByteArray> line = StringFromDevice(call.index, LongestLine);
         if (!line)
             return DEV_STATUS_ERROR;
         if (position >= table.size()) {
-            ShowDeviceNotConfiguredMessage(index);
+            if (!call.block.quiet)
+                ShowDeviceNotConfiguredMessage(call.index);
             return DEV_STATUS_EXCEPTION;
         }
         const std::optional<DeviceChannelInfo> channel = ParseChannelLine(*line, columns);

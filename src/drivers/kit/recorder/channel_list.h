@@ -27,9 +27,10 @@ int GroupedChannelNumber(int channel);
 QString RecorderUnitOf(QByteArrayView text);
 /// Nothing for a line of another form.
 std::optional<DeviceChannelInfo> ParseChannelLine(QByteArrayView line, const ChannelLineColumns& columns);
-/// Fills the table from the list that the open device is about to send. `DEV_STATUS_EXCEPTION`, after a message, when
-/// the device has more channels than the table.
-DeviceStatus ReadChannelList(int index, const ChannelLineColumns& columns, std::vector<DeviceChannelInfo>& table);
+/// Fills the table from the list that the open device is about to send. `DEV_STATUS_EXCEPTION`, after a message unless
+/// the block is quiet, when the device has more channels than the table.
+DeviceStatus ReadChannelList(const DriverCall& call, const ChannelLineColumns& columns,
+                             std::vector<DeviceChannelInfo>& table);
 
 /// Fills the table from the answer to a newer recorder's request, whose lines are like "S 001mV    ,2". The names are
 /// the three characters in front of the unit. Tells the user of a list that does not fit, unless the block is quiet.
