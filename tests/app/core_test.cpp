@@ -237,28 +237,35 @@ TEST_F(Core, AClientsConfigurationKeepsWhatHasChangedHereSinceTheClientLoadedThe
     EXPECT_EQ(settings.description.comments[1], "newer") << "the client has not changed it again";
 }
 
-TEST_F(Core, AClientsChangeIsLoggedWithTheCommentThatItsUserGaveAndNobodyHereIsAsked)
+TEST_F(Core, AClientsChangeIsLoggedWithItsUserAndTheCommentThatHeGaveAndNobodyHereIsAsked)
 {
     ChangeSettings(
         [](BaseConfigInfo& settings) { settings.auditTrailFlags.Set(AuditTrailFlag::CommentAfterProjectChange); });
     TheAuditTrail().SetActive(true);
+    struct Server : RemoteServer {
+        std::shared_ptr<ClientsProject> ProjectOf(RemoteRequester, const QUuid&) override { return known; }
+        std::shared_ptr<ClientsProject> known = std::make_shared<ClientsProject>();
+        Connection<RemoteServer> connection{*this};
+    } server;
     ScriptedPrompts user;
     const auto sent = CreateCopy(project);
-    const auto commentsAfter = [&](const QString& tag, const QString& comment) {
+    const auto logged = [&](const QString& tag) {
         sent->channels[0].settings.tag = tag;
-        sent->settings.changeComment = comment;
         EXPECT_EQ(SaveProjectFile(*sent, {.targetPath = TestPath("sent.pro")}), SaveResult::Saved);
         Run({.code = MF_CMD_RELOAD_CONFIGURATION, .text1 = TestPath("sent.pro"), .projectGuid = project.settings.guid});
-        QStringList comments;
-        for (const AuditRecord& record : TheAuditTrail().RecentRecords()) {
-            if (record.action == AuditAction::ProjectChanged && record.texts.text.contains(tag + " ("))
-                comments += record.texts.comment;
-        }
-        return comments;
+        AuditTexts texts = TheAuditTrail().RecentRecords().back().texts;
+        EXPECT_TRUE(texts.text.contains(tag + " (")) << qPrintable(texts.text);
+        texts.text.clear();
+        return texts;
     };
-    EXPECT_EQ(commentsAfter("Inlet", "Renamed after the audit"), QStringList{"Renamed after the audit"});
-    EXPECT_EQ(commentsAfter("Outlet", {}), QStringList{QString()});
+    sent->settings.changeComment = "Renamed\tNovák\tN7\tDesk 3";
+    const AuditTexts expected{.comment = "Renamed", .user = "Novák", .userId = "N7", .computer = "Desk 3"};
+    EXPECT_EQ(logged("Inlet"), expected);
+    EXPECT_EQ(logged("Outlet"), expected) << "the same words again";
+    sent->settings.changeComment = "By an older program";
+    EXPECT_EQ(logged("Drain").comment, "By an older program");
     EXPECT_TRUE(user.inputPrompts.isEmpty());
+    EXPECT_EQ(project.settings.changeComment, "");
 }
 
 TEST_F(Core, BrowsersLoadTheirPagesAnewWhenAClientHasInsertedAChannel)

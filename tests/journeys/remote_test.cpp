@@ -316,6 +316,14 @@ TEST_F(RemoteLink, AClientShowsWhatTheServerRecordsAndItsAcknowledgementReachesA
     HistoryCursor cursor;
     HistoryScans scans;
     CopyScansSince(*view, ScanHistory::ShortTerm, cursor, scans);
+
+    ScriptedPrompts user;
+    ASSERT_TRUE(RunCommand(Cmd::ProjectConfiguration));
+    auto& editor = dynamic_cast<ConfigView&>(*ActiveXView());
+    TypeInCell(editor.Grid(), 1, ConfigColumn::Tag, "Oven top");
+    Click(editor, ConfigView::IdSave);
+    EXPECT_TRUE(ReadTestFile(server->Path("Demo.pro")).contains("Oven top")) << qPrintable(user.shown.join('\n'));
+
     EXPECT_EQ(service->Terminate(), 0);
     EXPECT_LT(scans.times.front(), opened) << "the history";
     const std::vector<DecodedBlock> blocks = server->Recorded().blocks;
@@ -334,6 +342,10 @@ TEST_F(RemoteLink, AClientShowsWhatTheServerRecordsAndItsAcknowledgementReachesA
     ASSERT_NE(record, records.end());
     EXPECT_EQ(record->texts.comment, "Seen from afar");
     EXPECT_EQ(record->texts.userId, "A1");
+    const auto renamed = std::ranges::find_if(
+        records, [](const AuditRecord& each) { return each.texts.text.startsWith("Channel 1, Tag: Oven top"); });
+    ASSERT_NE(renamed, records.end());
+    EXPECT_EQ(renamed->texts.user, "Administrator");
 }
 
 TEST_F(RemoteLink, ThatAServerHasOtherUsersIsSaidOnceUnlessTheUserAsksAgain)

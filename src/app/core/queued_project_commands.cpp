@@ -187,7 +187,9 @@ ReloadResult TakeReceivedConfiguration(CProject& project, Command command)
     received->settings.origin = project.settings.origin;
     const std::shared_ptr<ClientsProject> known =
         Connected<RemoteServer>().ProjectOf(command.client, project.settings.guid);
+    const QString note = received->settings.changeComment;
     const ConfigurationChanges newer = KeepNewerSettings(project, *received, known ? *known : ClientsProject());
+    received->settings.changeComment = note; // also when it is the same as the last time
     received->files.path = project.files.path.Get();
     InitMath(*received, true);
     PresetIntervalClass(*received);

@@ -55,17 +55,23 @@ constexpr double HeldWaitSeconds = 2;
 QString LogChanges(CProject& project, CProject& configuration, ChangeLogMode mode)
 {
     AuditTrailManager& trail = TheAuditTrail();
-    if (mode == ChangeLogMode::None || !trail.IsActive())
+    QString& note = configuration.settings.changeComment;
+    if (mode == ChangeLogMode::None)
         return {};
     if (mode == ChangeLogMode::Received || !configuration.IsRemoteView()) {
-        const QString comment = LogConfigurationChanges(project, configuration);
-        configuration.settings.changeComment.clear(); // or it would go with later changes, too
+        const QString comment = trail.IsActive() ? LogConfigurationChanges(project, configuration) : QString();
+        note.clear(); // or it would go with later changes, too
         return comment;
     }
-    // The server makes the records; the comment travels to it with the project file.
-    trail.DisableFileLogging();
-    const auto enable = qScopeGuard([&] { trail.EnableFileLogging(); });
-    return configuration.settings.changeComment = LogConfigurationChanges(project, configuration);
+    // The server makes the records. What they are to say of this user travels to it with the project file.
+    QString comment;
+    if (trail.IsActive()) {
+        trail.DisableFileLogging();
+        const auto enable = qScopeGuard([&] { trail.EnableFileLogging(); });
+        comment = LogConfigurationChanges(project, configuration);
+    }
+    note = MakeChangeNote(comment);
+    return comment;
 }
 
 void ReportFailedRename(const QString& path)

@@ -2,15 +2,19 @@
 
 #include "common/format.h"
 #include "engine/audit/audit_trail.h"
+#include "engine/devices/ports/network.h"
 #include "engine/project/change/channel_changes.h"
 #include "engine/project/change/texts.h"
 #include "engine/project/model/project.h"
 #include "engine/project/runtime/runtime_support.h"
 #include "engine/project/scan/time_base.h"
+#include "engine/settings/users/users.h"
 
 #include <algorithm>
 
 namespace {
+
+constexpr QChar NoteSeparator = u'\t';
 
 bool IsSameInAnyCase(const QString& a, const QString& b)
 {
@@ -104,7 +108,21 @@ QStringList DescribeMarkedAreas(Flags<ChangeMark> marks)
     return lines;
 }
 
+/// A program that does not know of the user sends the comment alone.
+AuditTexts ReadChangeNote(const QString& note)
+{
+    const QStringList fields = note.split(NoteSeparator);
+    return {.comment = fields[0], .user = fields.value(1), .userId = fields.value(2), .computer = fields.value(3)};
+}
+
 } // namespace
+
+QString MakeChangeNote(const QString& comment)
+{
+    const LoginInfo login = GetLoginInfo();
+    return QStringList{QString(comment).replace(NoteSeparator, u' '), login.name, login.userId, GetLocalHostName()}
+        .join(NoteSeparator);
+}
 
 QString LogConfigurationChanges(CProject& project, const CProject& configuration)
 {
@@ -121,15 +139,16 @@ QString LogConfigurationChanges(CProject& project, const CProject& configuration
     project.edit.pendingChangeLines.clear();
 
     const bool supplied = project.edit.commentSupplied;
-    QString comment = supplied ? configuration.settings.changeComment : QString();
+    AuditTexts texts = supplied ? ReadChangeNote(configuration.settings.changeComment) : AuditTexts();
     for (const QString& line : lines) {
+        texts.text = line;
         // Nobody is there to ask when the change came from elsewhere, even if it brought no comment.
         if (supplied)
-            TheAuditTrail().LogProjectAction(AuditAction::ProjectChanged, &project, {.text = line, .comment = comment});
+            TheAuditTrail().LogProjectAction(AuditAction::ProjectChanged, &project, texts);
         else
-            TheAuditTrail().LogProjectChange(AuditAction::ProjectChanged, project, line, comment);
+            TheAuditTrail().LogProjectChange(AuditAction::ProjectChanged, project, line, texts.comment);
     }
-    return comment;
+    return texts.comment;
 }
 
 QString FormatDataReduction(const CProject& project)
