@@ -270,6 +270,8 @@ TEST_F(PowerMeters, ALostLinkIsRestoredDuringAMeasurement)
 {
     Vxi11Server server([this](const QByteArray& message) { return meter.Answer(message); });
     AddNetworkMeter();
+    Settings().harmonics = true;
+    Settings().harmonicOrder = 3;
     const DecodedFile file = RecordWithOutage([&] { server.Vanish(); },
                                               [&] {
                                                   meter.SwitchOffAndOn();
@@ -279,6 +281,7 @@ TEST_F(PowerMeters, ALostLinkIsRestoredDuringAMeasurement)
                                               });
     EXPECT_EQ(file.blocks.front().values[0], (DecodedValue{0, 230.5f}));
     EXPECT_EQ(file.blocks.back().values[0], (DecodedValue{0, 230.5f}));
+    EXPECT_EQ(file.blocks.back().values[256], (DecodedValue{0, 1.1f}));
     EXPECT_TRUE(std::ranges::any_of(file.blocks, [](const auto& block) { return block.values[0]->status != 0; }));
 }
 
