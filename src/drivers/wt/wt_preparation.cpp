@@ -65,6 +65,8 @@ bool RestoreWTMeasurement(const DriverCall& call)
     const bool isNewer = IsNewerWT(call.device.type);
     if (isNewer && !WTAsk(call.index, "*IDN?\r\n"))
         return false;
+    if (call.device.type == WT1600)
+        PrepareWTHarmonics(call, WTDriver::SettingsOf(call.own));
     if (isNewer)
         LimitWTItems(call);
     PrepareWTMeasurement(call);

@@ -82,12 +82,14 @@ private:
     {
         static const QRegularExpression known(
             "^(:NUM(ERIC)?:(NORMAL:)?(NUM|NUMBER) (?<normal>\\d+)|:NUM(ERIC)?:(LIST|HARM|HARMONICS):(NUM|NUMBER) (?<list>\\d+)"
-            "|:NUMERIC:LIST:ORDER (?<order>\\d+)|:NUM:FORM FLOAT|:NUM:(LIST:)?CLEAR ALL|:HARMONICS1?:ORDER 1,\\d+"
+            "|:HARMONICS:STAT (ON|OFF)|:NUMERIC:LIST:ORDER (?<order>\\d+)|:NUM:FORM FLOAT|:NUM:(LIST:)?CLEAR ALL|:HARMONICS1?:ORDER 1,\\d+"
             "|COMMUNICATE:(REMOTE|LOCKOUT) (ON|OFF)|:NUM(ERIC)?:(LIST:|HARM:)?ITEM\\d+ .+"
             "|:DISP:(NUM:NORMAL:|NORM:ITEM).+)$");
         const auto match = known.match(QString::fromLatin1(command));
         received += text;
         m_sendsFloats = m_sendsFloats || command == ":NUM:FORM FLOAT";
+        if (command.startsWith(":HARMONICS:STAT "))
+            analysesHarmonics = command.endsWith("ON");
         if (!match.hasMatch())
             unknown += text;
         for (auto [name, count] : {std::pair("normal", &m_normalCount), {"list", &m_listCount}, {"order", &m_order}}) {
@@ -139,6 +141,11 @@ public:
     explicit FramedMeter(PowerMeter& meter) : m_meter(meter)
     {
         peer.greeting = Frame("username");
+        Serve();
+    }
+
+    void Serve()
+    {
         peer.Serve([this](const QByteArray& piece) { return Take(piece); }, "");
     }
 

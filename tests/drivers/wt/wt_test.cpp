@@ -488,6 +488,18 @@ TEST_F(PowerMeterLinks, AFramedWT1600ListsHarmonicsInPlaceOfItsItems)
     Prepare();
     ASSERT_EQ(PollDevice(index), DEV_STATUS_DONE);
     EXPECT_EQ(ValuesOf(device(), 0, 3), "230.5 0 (4)");
+
+    // Somebody uses it elsewhere meanwhile.
+    framed.peer.Vanish();
+    EXPECT_EQ(PollDevice(index), DEV_STATUS_ERROR);
+    meter.Answer(":HARMonics:STAT OFF");
+    framed.peer.Return();
+    framed.Serve();
+    EXPECT_TRUE(Eventually([this] {
+        engine.clock.Advance(6);
+        return PollDevice(index) == DEV_STATUS_DONE;
+    }));
+    EXPECT_EQ(ValuesOf(device(), 0, 3), "230.5 0 (4)");
 }
 
 TEST_F(PowerMeterLinks, AFramedWT3000HasItsListOfHarmonicsSetUp)
