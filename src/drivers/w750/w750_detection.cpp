@@ -184,9 +184,12 @@ void CheckPowerModule(int index, W750ModuleInfo& module)
         return;
     if (isSmall) {
         module.variant = type % 10 == 1 ? 1 : 0;
-    } else if (const std::optional<int> range = read(CurrentRangeRegister); range && *range >= 0 && *range <= 2) {
-        module.variant = *range;
+        return;
     }
+    const int range = read(CurrentRangeRegister).value_or(-1);
+    module.present = range >= 0 && range <= 2;
+    if (module.present)
+        module.variant = range;
 }
 
 bool IsSameModule(const W750ModuleInfo& ours, const W750ModuleInfo& theirs)

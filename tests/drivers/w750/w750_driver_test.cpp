@@ -409,24 +409,27 @@ TEST_F(W750Network, APowerModuleIsAskedForItsQuantitiesInTurn)
 TEST_P(W750Coupler, APowerModuleTellsItsTypeAndCurrentRange)
 {
     unit->SetModules(352, {493, 495});
-    unit->Play([](modbus_mapping_t& objects) {
-        std::uint16_t* const in = objects.tab_input_registers;
-        const std::uint16_t* const out = objects.tab_registers + 0x200;
-        if (out[0] == 0x80 + 30)
-            in[1] = 4931;
-        // Two bytes of the answer, apart.
-        in[6] = out[6] == 0x80 + 30 ? (4951 & 0xFF) << 8 : 2 << 8;
-        in[7] = out[6] == 0x80 + 30 ? 4951 >> 8 : 0;
-    });
-    W750DeviceInfo found;
-    {
+    const auto ask = [this](std::uint16_t range) {
+        unit->Play([range](modbus_mapping_t& objects) {
+            std::uint16_t* const in = objects.tab_input_registers;
+            const std::uint16_t* const out = objects.tab_registers + 0x200;
+            if (out[0] == 0x80 + 30)
+                in[1] = 4931;
+            // Two bytes of the answer, apart.
+            in[6] = out[6] == 0x80 + 30 ? (4951 & 0xFF) << 8 : range << 8;
+            in[7] = out[6] == 0x80 + 30 ? 4951 >> 8 : 0;
+        });
+        W750DeviceInfo found;
         const OpenedDevice opened(index);
-        ASSERT_TRUE(opened && ReadModuleList(index, found).succeeded);
-    }
-    unit->Play({});
-    EXPECT_TRUE(found.modules[0].present && found.modules[1].present);
-    EXPECT_EQ(found.modules[0].variant, 1);
-    EXPECT_EQ(found.modules[1].variant, 2);
+        EXPECT_TRUE(opened && ReadModuleList(index, found).succeeded);
+        unit->Play({});
+        return found.modules;
+    };
+    const std::vector<W750ModuleInfo> found = ask(2);
+    EXPECT_TRUE(found.at(0).present && found.at(1).present);
+    EXPECT_EQ(found[0].variant, 1);
+    EXPECT_EQ(found[1].variant, 2);
+    EXPECT_FALSE(ask(0x57).at(1).present) << "without its range, it would pass for another module";
 }
 
 /// Version 2.2 with a 467 and a 493 for 5 A; it records three markers each half second and uploads the files.
