@@ -261,13 +261,8 @@ void NumView::UpdateScrollBars(const NumCells& cells)
 void NumView::Redraw()
 {
     update();
-    if (!m_closing) {
-        if (const std::int64_t deleted = m_table.records.DropDeleted(); deleted > 0) {
-            m_firstRow = std::max<std::int64_t>(m_firstRow - deleted, 0);
-            m_selector.Clear();
-        }
+    if (!m_closing)
         m_table.records.ReadAlarms();
-    }
     m_page = {.origin = m_table.records.Times().first};
     if (m_closing)
         return;
@@ -281,10 +276,16 @@ void NumView::Redraw()
             m_page.positions.push_back(m_channels[column]);
     }
     Guarded("NumTable::Paint", [&] {
-        if (auto rows = m_table.records.ReadRows({m_firstRow, cells.rows}, m_page.positions))
-            m_page.rows = std::move(*rows);
-        else
-            CloseForMissingFile();
+        auto rows = m_table.records.ReadRows({m_firstRow, cells.rows}, m_page.positions);
+        if (!rows)
+            return CloseForMissingFile();
+        const bool lacksFirst = rows->empty() || rows->front().record > m_firstRow;
+        if (const std::int64_t deleted = lacksFirst ? m_table.records.DropDeleted() : 0; deleted > 0) {
+            m_firstRow = std::max<std::int64_t>(m_firstRow - deleted, 0);
+            m_selector.Clear();
+            return Redraw();
+        }
+        m_page.rows = std::move(*rows);
     });
 }
 
