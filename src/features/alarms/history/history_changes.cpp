@@ -250,15 +250,9 @@ std::optional<QByteArray> WithComment(QByteArrayView content, const AlarmHistory
     return kept.append(content).insert(*place, commentLine);
 }
 
-/// In the alternative folder, the project's file lacks what the second copy has from before the outage.
-bool MayReplaceSecondCopy(const CProject& project)
-{
-    return SavesSecondCopy(project) && project.settings.home.path.Get().isEmpty() && !IsSecondCopyOfOther(project);
-}
-
 bool RewriteComment(const CProject& project, const AlarmHistoryListInfo& entry, const QByteArray& commentLine)
 {
-    const bool withCopy = MayReplaceSecondCopy(project);
+    const bool hasCopy = SavesSecondCopy(project) && !IsSecondCopyOfOther(project);
     // A line that was appended between the reading and the writing would be lost.
     std::scoped_lock lock(TheSaveManager());
     const QByteArray content = ReadFileToBuffer(entry.fileName);
@@ -266,11 +260,11 @@ bool RewriteComment(const CProject& project, const AlarmHistoryListInfo& entry, 
     // Without the month, the name would be that of the alarm states that the project goes on with.
     if (!changed || !WriteWholeFile(entry.fileName + ".abak", content) || !WriteWholeFile(entry.fileName, *changed))
         return false;
-    if (withCopy) {
-        TheSaveManager().SaveData({.kind = SaveKind::SecondCopy,
-                                   .path = MakeCompanionFileName(GetAdditionalSaveName(project), entry.fileName),
-                                   .data = *changed,
-                                   .flags = SaveFlag::Rewrite});
+    if (hasCopy) {
+        // It may have other lines: from before an outage, and not yet those that are on their way.
+        const QString copy = MakeCompanionFileName(GetAdditionalSaveName(project), entry.fileName);
+        if (const auto changedCopy = WithComment(ReadFileToBuffer(copy), entry, commentLine))
+            WriteWholeFile(copy, *changedCopy);
     }
     return true;
 }

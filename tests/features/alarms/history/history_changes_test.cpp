@@ -135,30 +135,30 @@ TEST_F(HistoryChanges, ACommentIsAddedReplacedAndRemovedInPlace)
     EXPECT_TRUE(AuditLines(AuditAction::AlarmCommentChanged).value(1).endsWith(": zweite Änderung (first)"));
 }
 
-TEST_F(HistoryChanges, AChangedCommentReachesTheSecondCopy)
+TEST_F(HistoryChanges, AChangedCommentReachesTheSecondCopyAndCostsItNoAlarm)
 {
-    QDir().mkpath(TestPath("copy"));
-    project.settings.secondCopy = {true, TestPath("copy")};
+    const QString copy = TestPath("copy/Plant.alm2024_05");
     rig.Current().clear();
     const AlarmHistoryListInfo entry = Acknowledge({0}, "first")[0];
+    // In the alternative folder, the project's file begins with the outage.
+    const QByteArray fromBefore = "!0000,from before an outage\r\n";
+    QDir().mkpath(TestPath("copy"));
+    WriteTestFile(copy, fromBefore + ReadFileToBuffer(file));
+    project.settings.secondCopy = {true, TestPath("copy")};
+    SaveAlarms(project, {.project = "!0000,still on its way\r\n"}, entry.startTime, AlarmFileOwner::None);
     ASSERT_TRUE(ChangeEntryComment(project, entry, "second"));
     TheSaveManager().Drain();
-    const QString copy = TestPath("copy/Plant.alm2024_05");
-    EXPECT_EQ(ReadFileToBuffer(copy), ReadFileToBuffer(file));
+    const QByteArray changed = ReadFileToBuffer(copy);
+    EXPECT_TRUE(changed.endsWith("still on its way\r\n"));
+    EXPECT_EQ(changed, fromBefore + ReadFileToBuffer(file));
 
-    // In the alternative folder, the project has only the alarms since the outage began.
-    const QByteArray before = ReadFileToBuffer(copy);
-    project.settings.home.path = TestPath("away/Plant.pro");
-    ASSERT_TRUE(ChangeEntryComment(project, Read()[0], "third"));
-    project.settings.home = {};
-    // Of another project with the same name.
-    const auto other = MakeTestProject();
+    const auto other = MakeTestProject(); // with the same name
     other->settings.guid = QUuid::createUuid();
     ASSERT_EQ(SaveProjectFile(*other, {.identity = SaveIdentity::SecondCopy, .targetPath = TestPath("copy/Plant.pro")}),
               SaveResult::Saved);
-    ASSERT_TRUE(ChangeEntryComment(project, Read()[0], "fourth"));
+    ASSERT_TRUE(ChangeEntryComment(project, entry, "third"));
     TheSaveManager().Drain();
-    EXPECT_EQ(ReadFileToBuffer(copy), before);
+    EXPECT_EQ(ReadFileToBuffer(copy), changed);
 }
 
 TEST_F(HistoryChanges, AnAlarmWhoseStartWasCorrectedIsFoundUnderBothTimes)
