@@ -1,5 +1,6 @@
 #include "app/engine/engine_services.h"
 #include "common/time/clock.h"
+#include "drivers/kit/management/device_editing.h"
 #include "drivers/kit/management/setup_transfer.h"
 #include "drivers/wt/wt_driver.h"
 #include "drivers/wt/wt_items.h"
@@ -326,6 +327,9 @@ TEST_F(PowerMeters, AfterASuspensionAnOlderOneIsAskedForItsFunctionsAgain)
     }
     Scan(*project, 5);
     EXPECT_FALSE(project->channels[0].run.current.IsValid());
+    QueryDeviceInfo(index);
+    Scan(*project, 5);
+    EXPECT_TRUE(project->channels[0].run.current.IsValid());
     engine.Stop(*project);
 }
 
