@@ -50,6 +50,12 @@ int FileRetentionRule::Apply(const QString& folder, const QString& pattern) cons
     QStringList doomed;
     GetSpecificFiles(doomed, folder, pattern, {.sort = FileSort::OldestFirst});
     if (mode == Mode::KeepLastFiles) {
+        // What has a later date was written before the clock was set back.
+        constexpr double RoundingMargin = 2;
+        const TimeValue latest = GetLocalTimeSeconds() + RoundingMargin;
+        const auto isFromBefore = [latest](const QString& path) { return GetFileTimeValue(path) > latest; };
+        const auto end = std::find_if_not(doomed.rbegin(), doomed.rend(), isFromBefore).base();
+        std::rotate(doomed.begin(), end, doomed.end());
         doomed.resize(doomed.size() - std::clamp<qsizetype>(keepCount, 0, doomed.size()));
     } else {
         const TimeValue limit = GetClockForDeletion() - PeriodSeconds();

@@ -115,6 +115,17 @@ TEST(Folders, ListsSortsAndRecurses)
     EXPECT_EQ(GetSpecificFiles(list, TestPath("missing"), "*.*"), 0);
 }
 
+TEST(FileRetentionRule, TakesFilesOfALaterDateForOldOnesAsTheClockWasSetBack)
+{
+    TestClock clock;
+    for (const int age : {-4, -5, 1})
+        WriteAged(clock, QString("d/%1.png").arg(age), age);
+    WriteAged(clock, "d/new.png", 0);
+    const FileRetentionRule rule{.mode = FileRetentionRule::Mode::KeepLastFiles, .keepCount = 2};
+    EXPECT_EQ(rule.Apply(TestPath("d"), "*.png"), 2);
+    EXPECT_EQ(QDir(TestPath("d")).entryList(QDir::Files).join(' '), "1.png new.png");
+}
+
 TEST(FileRetentionRule, KeepsTheNewestFilesOrThePeriod)
 {
     TestClock clock;
