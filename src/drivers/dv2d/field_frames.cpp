@@ -7,6 +7,7 @@
 #include "engine/devices/table/device_table.h"
 #include "engine/devices/table/scan_record.h"
 #include "engine/hooks/plugin_device_hooks.h"
+#include "engine/project/model/project.h"
 
 #include <cmath>
 #include <cstring>
@@ -14,6 +15,15 @@
 namespace {
 
 constexpr float NoValue = std::numeric_limits<float>::quiet_NaN();
+
+bool IsFirstAfterPause(int device)
+{
+    return std::ranges::any_of(*TheEngine().RunningProjects(), [device](const auto& project) {
+        return project->run.requests.Has(ScanRequest::MarkPauseEnd) &&
+               std::ranges::find(project->scanDevices, device, &ScanDeviceEntry::deviceIndex) !=
+                   project->scanDevices.end();
+    });
+}
 
 class FieldFrames final : public CombinedFrames {
 public:
@@ -37,6 +47,8 @@ public:
                 return DEV_STATUS_ERROR;
             values.push_back(state == InputState::Delivered ? NewestValue(device, channel) : NoValue);
         }
+        if (IsFirstAfterPause(m_device))
+            m_averages = {};
         values = m_averages.Add(std::move(values), m_settings.averageValue);
         if (ComputeField(m_settings, std::move(values), false, m_field) == FieldResult::Failed ||
             std::span(m_field.pixels).size_bytes() != frame.size())

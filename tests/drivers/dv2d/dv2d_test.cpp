@@ -3,6 +3,7 @@
 #include "common/system/program_folders.h"
 #include "drivers/dv2d/field_computation.h"
 #include "drivers/ir_demo/ir_demo_driver.h"
+#include "engine/acquisition/engine/project_control.h"
 #include "engine/acquisition/engine/zel.h"
 #include "engine/devices/commands/command_processor.h"
 #include "engine/devices/config/local_config.h"
@@ -207,6 +208,20 @@ TEST_F(FieldOfPoints, IsShownMeasuredAndComputedAgainFromTheRecording)
     ASSERT_GT(replay.imageCount, next);
     ASSERT_TRUE(replay.ReadImage(next, replayed));
     EXPECT_NEAR(replay.PixelTemperature(replayed.pixels, 29, 0), 50, 1e-3);
+}
+
+TEST_F(FieldOfPoints, ItsMeansHoldNoScanFromBeforeAPause)
+{
+    Settings().averageValue = 3;
+    Start(*recorder);
+    Scan(*recorder, 3);
+    ASSERT_TRUE(PauseProject(*recorder));
+    engine.Run(100);
+    points.SetValues({100, 100, 100, 100});
+    ASSERT_TRUE(ContinueProject(*recorder));
+    Scan(*recorder, 1);
+    EXPECT_NEAR(ZoneValue(0), 100, 1e-3);
+    engine.Stop(*recorder);
 }
 
 TEST_F(FieldOfPoints, ZonesBesideAPointWithoutValueHaveNone)
