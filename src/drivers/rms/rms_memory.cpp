@@ -64,6 +64,9 @@ GapOutcome FetchRMSGap(const GapFetch& fetch)
         // Another logger has taken its place, and was elsewhere in that time.
         if (const QString serial = GetDevice(index).serial; !serial.isEmpty() && information->serialNumber != serial)
             return GapOutcome::Done;
+        // The memory does not tell which of its values are those of the probe before.
+        if (information->quantities != RMSDriver::SettingsOf(GetDevice(index)).quantities)
+            return GapOutcome::Done;
         samples = ReadRMSSamples(index, {fetch.gap.start, fetch.gap.end}, [&fetch](double done, double total) {
             fetch.ShowProgress(done, total);
             return !fetch.IsCancelled();

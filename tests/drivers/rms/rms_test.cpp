@@ -346,6 +346,22 @@ TEST_F(RMS, ALoggerThatHasReplacedAnotherIsNotAskedForItsGap)
     EXPECT_EQ(logger.askedEnd, 0u);
 }
 
+TEST_F(RMS, TheMemoryOfAnotherProbeFillsNoGap)
+{
+    SendDeviceCommand(DEV_CMD_GET_DEVICE_INFO, index);
+    {
+        const std::scoped_lock lock(logger.mutex);
+        logger.codes = {33, 2}; // pressure in place of humidity
+    }
+    Store(quint32(RemoveTimeZoneShift(GetLocalTimeSeconds())) - 600, 60, 8);
+    GapDownloader& gaps = *GapDownloader::Of(DeviceType::RMSLOGL);
+    gaps.Queue(index, {GetLocalTimeSeconds() - 600, GetLocalTimeSeconds()}, 0);
+    gaps.Stop();
+    gaps.RunPass();
+    EXPECT_FALSE(gaps.HasGaps());
+    EXPECT_EQ(logger.askedEnd, 0u);
+}
+
 TEST_F(RMS, AGapAcrossTheEndOfSummerTimeIsReadWhole)
 {
     ASSERT_TRUE(UseTimeZone("Europe/Berlin"));
