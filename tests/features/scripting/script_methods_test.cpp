@@ -1,13 +1,16 @@
 #include "features/scripting/script_languages.h"
 
 #include "common/painted_waits.h"
+#include "common/system/program_state.h"
 #include "common/system/thread_rules.h"
 #include "engine/acquisition/alarms/alarm_action_queue.h"
 #include "engine/acquisition/messages/message_log.h"
 #include "engine/devices/commands/device_command_block.h"
+#include "engine/devices/io_lists/io_lists.h"
 #include "engine/hooks/automatic_actions.h"
 #include "engine/hooks/plugin_hooks.h"
 #include "engine/hooks/print_queue.h"
+#include "engine/hooks/remote_client.h"
 #include "engine/hooks/remote_messages.h"
 #include "engine/hooks/script_kinds.h"
 #include "engine/project/file/project_file.h"
@@ -605,6 +608,33 @@ TEST_F(Scripts, DevicesGetCommandsAndOutputs)
         Value(
             "GetDeviceStatus(0) & BinDataToDevice(0, \"0a1B\") & BinDataToDevice(0, \"0a1\") & BinDataFromDevice(0, 2)"),
         "3010000");
+}
+
+TEST_F(Scripts, BesideAServiceManualValuesReachItAndTextsForOpcServersAreRefused)
+{
+    struct Service : RemoteClient {
+        bool IsServiceConnectionOpen() override { return true; }
+        bool ZClientSendMessage(int, ZServMessage message, const RemotePayload&) override
+        {
+            reloads += message == ZSERV_MSG_DEVICE_CONFIG_CHANGED;
+            return true;
+        }
+        int reloads = 0;
+        Connection<RemoteClient> connection{*this};
+    } service;
+    engine.devices.Add(DeviceType::KEYDRV, 2);
+    AnalogOutputInfo text;
+    text.name = "Note";
+    text.deviceIndex = engine.devices.Add(DeviceType::OPC);
+    text.takesText = true;
+    AddAnalogOutput(std::move(text));
+    SetProgramMode(ProgramMode::ServiceClient);
+    project->settings.origin = ProjectOrigin::RemoteView;
+    EXPECT_EQ(Value("SetKeyDrvValue(1, 2, 4, 0) & OPCSetString(2, 1, \"x\", 0)"), "10");
+    EXPECT_EQ(service.reloads, 1);
+    EXPECT_EQ(Value("SetKeyDrvValue(1, 2, 4, 0)"), "1");
+    EXPECT_EQ(service.reloads, 1);
+    SetProgramMode(ProgramMode::Normal);
 }
 
 TEST_F(Scripts, TimersRegistersAndStatisticsFollowTheMeasurement)

@@ -87,7 +87,8 @@ bool RequestTextWrite(int device, int item, const QString& text, int value)
 bool OPCSetString(ScriptDevice device, int channel, const QString& text, int value)
 {
     const bool isOpc = device->type == DeviceType::OPC || device->type == DeviceType::OPCUA;
-    if (!isOpc || !RequestTextWrite(device.index, IndexOf(channel), text, value))
+    // The service takes no texts from here.
+    if (!isOpc || ProjectOfService() || !RequestTextWrite(device.index, IndexOf(channel), text, value))
         return false;
     SendDeviceCommand(DEV_CMD_WRITE_OUTPUT_VALUE, device.index);
     return true;
@@ -100,18 +101,20 @@ std::optional<float> ExchangeManualValue(ScriptDevice device, int channel, float
     return channels && channel <= device->channels ? channels->ExchangeValue(IndexOf(channel), value) : std::nullopt;
 }
 
-void SaveIfAsked(int flags)
+void SaveIfAsked(int flags, bool hasChanged)
 {
     constexpr int Save = 0x1;
-    if (flags & Save)
+    // The service learns of the value by the file.
+    if (flags & Save || (hasChanged && IsServiceClient()))
         SaveCfgFile();
 }
 
 bool SetKeyDrvValue(ScriptDevice device, int channel, float value, int flags)
 {
-    if (!ExchangeManualValue(device, channel, value))
+    const std::optional<float> before = ExchangeManualValue(device, channel, value);
+    if (!before)
         return false;
-    SaveIfAsked(flags);
+    SaveIfAsked(flags, *before != value);
     return true;
 }
 
@@ -121,7 +124,7 @@ bool SetKeyDrvValueAT(ScriptDevice device, int channel, float value, const QStri
     const std::optional<float> before = ExchangeManualValue(device, channel, value);
     if (!before || *before == value)
         return false;
-    SaveIfAsked(flags);
+    SaveIfAsked(flags, true);
     TheAuditTrail().LogAction(AuditAction::ManualValueChanged, {},
                               {Format("%s %s: %g (%g)", device->name, text::Channel, value, *before),
                                reason.section('\n', 0, 0), user, userId});
