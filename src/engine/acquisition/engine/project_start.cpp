@@ -173,6 +173,7 @@ void ResetRunState(CProject& project)
     run.triggerState = TriggerState::None;
     run.triggeredStart = false;
     run.scanCount = run.fileScanCount = 0;
+    project.recording.forcedSaves = 0;
     run.scheduledStart = 0;
     run.schedule.catchUpCount = 0;
     run.schedule.cycleTime = 0;

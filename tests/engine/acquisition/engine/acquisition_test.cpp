@@ -586,6 +586,18 @@ TEST_F(Acquisition, SavesOnlyTheFirstPart)
     EXPECT_THAT(TimesOf(Decode("Plant.dat")), ElementsAre(0, 1, 2));
 }
 
+TEST_F(Acquisition, ManualSavingEndsWithItsMeasurement)
+{
+    project->settings.reduction = {.type = ReductionType::Controlled, .alarmSaving = true};
+    Start();
+    project->recording.forcedSaves = 10;
+    Scan({1, 2});
+    engine.Stop(*project);
+    Start();
+    Scan({3, 4});
+    EXPECT_THAT(ValuesOf(StopAndDecode()), ElementsAre(1, 2));
+}
+
 TEST_F(Acquisition, AClockThatIsSetDoesNotChangeWhichPartIsSaved)
 {
     for (const PartialSavingMode mode : {PartialSavingMode::OnlyFirstPart, PartialSavingMode::SkipFirstPart}) {
