@@ -8,6 +8,7 @@
 #include "engine/project/model/state/project_alarms.h"
 #include "engine/project/model/state/recording_state.h"
 #include "engine/project/recording/autofiles/auto_file_change.h"
+#include "engine/project/recording/autofiles/series_order.h"
 #include "engine/project/recording/format/block_format.h"
 #include "engine/project/recording/writing/save_data.h"
 #include "engine/project/scan/time_base.h"
@@ -147,6 +148,15 @@ void BeginMeans(CProject& project)
         channel.run.savedMean = {};
 }
 
+/// The program may be killed at any time, and the next start must know which file was the last one.
+void KeepFileOrder(CProject& project)
+{
+    const Flags<RunKind> kind = project.run.kind.Load();
+    if (kind.Has(RunKind::AutoFileActive) && !kind.HasAny({RunKind::Reference, RunKind::Test}) &&
+        NoteRecordedFile(project, project.autoFiles.onlineName))
+        project.run.serviceJobs.Set(ServiceJob::SaveAutoFileList);
+}
+
 void ReduceAndSave(CProject& project, TimeValue scheduledTime, bool startsSection)
 {
     RecordingState& recording = project.recording;
@@ -162,6 +172,8 @@ void ReduceAndSave(CProject& project, TimeValue scheduledTime, bool startsSectio
     if (decision.save) {
         const bool reduced = decision.means && !decision.endsPart;
         SaveData(project, {.flush = decision.endsPart, .force = decision.atOnce, .reduced = reduced});
+        if (recording.lastSaveTime == 0)
+            KeepFileOrder(project);
         recording.lastSaveTime = scheduledTime;
         if (CollectsMeans(project))
             ClearMeans(project);

@@ -1,5 +1,6 @@
 #include "engine/project/runtime/project_jobs.h"
 
+#include "common/busy.h"
 #include "common/files/files.h"
 #include "common/log/guarded.h"
 #include "common/prompts.h"
@@ -321,7 +322,7 @@ void ProcessFileFlags(CProject& project)
         Connected<ResourceAnalyses>().RunResourceAnalysisTimer(project);
     ResumeSurveillance(project);
     if (serviceJobs.Take(ServiceJob::SaveAutoFileList))
-        SaveAFInfo(project);
+        DoLongWork("Saving data...", BusyFlag::NoCancel, [&](const WorkReport&) { SaveAFInfo(project); });
     Connected<RemoteServer>().SendAlarmSettingChanges(project);
     if (project.document.useCount == 0)
         project.views.retiredChannels.clear();

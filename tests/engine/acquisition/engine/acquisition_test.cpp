@@ -23,11 +23,13 @@
 #include "engine/project/queues/command_queue.h"
 #include "engine/project/recording/reading/recorded_data_reader.h"
 #include "engine/project/recording/writing/export_line.h"
+#include "engine/project/runtime/project_jobs.h"
 #include "engine/project/runtime/triggers.h"
 #include "engine/project/saving/save_manager.h"
 #include "engine/project/scan/scan_devices.h"
 #include "engine/project/scan/time_base.h"
 #include "engine/settings/startup/program_paths.h"
+#include "platform/file_system.h"
 #include "support/scripted_prompts.h"
 
 #include <QFileInfo>
@@ -709,6 +711,41 @@ TEST_F(Acquisition, TheFileThatAKilledProgramHasBegunIsNotReplacedByTheNextStart
     engine.Run(1);
     engine.Stop(*project);
     EXPECT_EQ(TimesOf(Decode("killed/Plant~00000.dat")).front(), 12);
+}
+
+TEST_F(Acquisition, ASeriesGoesOnBehindItsLastFileAfterKillsAndAClockThatWasSetBack)
+{
+    project->settings.autoFile = {.mode = AutoFileMode::Extended, .restart = AutoFileRestart::CreateNewFile};
+    Start();
+    engine.Run(3);
+    engine.Stop(*project);
+    const auto recordUntilKilled = [this](const QString& folder) {
+        Start();
+        engine.Run(3);
+        project->run.jobs.Set(ProjectJob::SaveNow);
+        engine.Run(1);
+        TheSaveManager().Drain();
+        ProcessFileFlags(*project);
+        const QString written = project->files.onlineDataFile;
+        platform::SetFileModifiedTime(written, platform::Clock().UtcMilliseconds());
+        QDir().mkpath(TestPath(folder));
+        for (const QFileInfo& file : QFileInfo(written).dir().entryInfoList({"Plant*"}, QDir::Files)) {
+            const QString copy = TestPath(folder + '/' + file.fileName());
+            ASSERT_TRUE(QFile::copy(file.filePath(), copy));
+            platform::SetFileModifiedTime(copy, file.lastModified().toMSecsSinceEpoch());
+        }
+        engine.Stop(*project);
+        DropProjectDocument(*project);
+        project = OpenProjectDocument(TestPath(folder + "/Plant.pro"));
+        ASSERT_TRUE(project);
+    };
+    recordUntilKilled("first");
+    engine.clock.Set(GetLocalTimeSeconds() - 3600);
+    recordUntilKilled("second");
+    engine.clock.Advance(7200);
+    Start();
+    EXPECT_EQ(project->autoFiles.onlineName.Get(), "00003");
+    engine.Stop(*project);
 }
 
 TEST_F(Acquisition, TheFilesOfAnOutageAreNotReplacedByTheNextStart)

@@ -1,3 +1,4 @@
+#include "common/busy.h"
 #include "common/connector.h"
 #include "common/files/files.h"
 #include "common/files/paths.h"
@@ -31,15 +32,19 @@ struct Series {
     int highest = 0;
 };
 
-std::optional<Series> FindSeries(const CProject& project)
+std::optional<Series> FindSeries(CProject& project)
 {
     const std::vector<AFInfo> list = ListSeries(project);
     if (list.empty())
         return std::nullopt;
     Series series{.currentName = project.autoFiles.onlineName, .highest = HighestAutoFileNumber(list)};
     // A running project's file may have no block on the disk yet.
-    if (!project.IsMeasuring() || series.currentName.isEmpty())
-        series.currentName = FindLastWritten(project, list).value_or(list.front()).name;
+    if (!project.IsMeasuring() || series.currentName.isEmpty()) {
+        const AFInfo last = FindLastWritten(project, list).value_or(list.front());
+        series.currentName = last.name;
+        if (CompleteRecordedOrder(project, list, last))
+            DoLongWork("Saving data...", BusyFlag::NoCancel, [&](const WorkReport&) { SaveAFInfo(project); });
+    }
     series.current = AutoFileNumberFromName(series.currentName);
     return series;
 }

@@ -131,14 +131,35 @@ std::vector<AFInfo> ListSeries(const CProject& project)
     return list;
 }
 
-void NoteRecordedFile(CProject& project, const QString& name)
+bool NoteRecordedFile(CProject& project, const QString& name)
 {
     if (name.isEmpty())
-        return;
+        return false;
     const std::scoped_lock lock(AutoFileListLock());
     QStringList& order = project.autoFiles.recordedOrder;
+    if (!order.isEmpty() && order.last() == name)
+        return false;
     order.removeAll(name);
     order += name;
+    return true;
+}
+
+bool CompleteRecordedOrder(CProject& project, std::vector<AFInfo> list, const AFInfo& last)
+{
+    std::erase_if(list, [](const AFInfo& file) { return file.scanCount == 0; });
+    const std::scoped_lock lock(AutoFileListLock());
+    QStringList& order = project.autoFiles.recordedOrder;
+    const RecordedOrder known(order);
+    if (std::ranges::all_of(list, [&known](const AFInfo& file) { return known.Knows(file); }))
+        return false;
+    SortByAge(list, order, last.path, true);
+    order.clear();
+    for (const AFInfo& file : list) {
+        if (file.name != last.name)
+            order += file.name;
+    }
+    order += last.name;
+    return true;
 }
 
 std::optional<AFInfo> FindLastWritten(const CProject& project, const std::vector<AFInfo>& list)

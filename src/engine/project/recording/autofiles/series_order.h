@@ -13,8 +13,12 @@ std::int64_t ModifiedTime(const QString& path);
 /// The project's list and, while it is in the alternative folder, its files at home by the names that they would have.
 std::vector<AFInfo> ListSeries(const CProject& project);
 
-/// Scans have gone into the project's file of that name, or will at once.
-void NoteRecordedFile(CProject& project, const QString& name);
+/// Scans have gone into the project's file of that name, or will at once. False when it was the last one already.
+bool NoteRecordedFile(CProject& project, const QString& name);
+
+/// After the program was killed: gives the files whose places are not known theirs, with `last` at the end, as long as
+/// the clock still tells them. True when there were any.
+bool CompleteRecordedOrder(CProject& project, std::vector<AFInfo> list, const AFInfo& last);
 
 /// Of the files that hold scans. Where the project does not know the order of all, it asks the disk for their times.
 std::optional<AFInfo> FindLastWritten(const CProject& project, const std::vector<AFInfo>& list);
