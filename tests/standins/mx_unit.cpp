@@ -209,6 +209,7 @@ int RequestScans(ZelkMxUnit* handle, std::int32_t fifo, std::int64_t from, std::
             return 4;
         *handle = {.isOpen = true, .fifo = fifo, .from = from, .to = to, .time = from, .scan = from};
         handle->channels = ChannelsOf(fifo);
+        unit.onRequest(to - from + 1);
         return handle->channels.empty() ? 4 : 0;
     });
 }

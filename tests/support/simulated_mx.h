@@ -30,6 +30,7 @@ struct SimulatedMX {
     bool refusesOutputs = false;
     double clockError = 0;
     std::int64_t fifoCapacity = 1000;
+    std::function<void(std::int64_t scans)> onRequest = [](std::int64_t) {};
 
     // How it stands.
     ZelkMxConfig config{};

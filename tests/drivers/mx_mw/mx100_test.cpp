@@ -255,6 +255,31 @@ TEST_F(MX100Recording, AnInterruptionIsFilledFromTheUnitsMemoryIfWanted)
     }
 }
 
+TEST_F(MX100Recording, AGapThatTakesLongToReadHasTheValuesOfBothFifosAtTheirTimes)
+{
+    ChangeSettings([](auto& settings) { settings.gapFilling.afterReconnect = true; });
+    unit->fifoCapacity = 10000;
+    Start();
+    Record(5);
+    unit->isReachable = false;
+    Record(20);
+    unit->onRequest = [this](std::int64_t scans) {
+        constexpr std::int64_t MostWhileMeasuring = 500;
+        if (scans > MostWhileMeasuring)
+            engine.clock.Sleep(10000);
+    };
+    unit->isReachable = true;
+    Record(200);
+    int missing = 0;
+    for (const DecodedBlock& block : StopAndDecode()) {
+        if (block.values[0]->status != 0 || block.values[13]->status != 0)
+            ++missing;
+        else
+            EXPECT_NEAR(static_cast<double>(ScanOf(block, 0)) / 5, static_cast<double>(ScanOf(block, 13)) / 20, 1);
+    }
+    EXPECT_EQ(missing, 0);
+}
+
 TEST_F(MX100Recording, HasNoValueInAnotherUnitAfterAnOutageOrASuspension)
 {
     ChangeSettings([](auto& settings) { settings.gapFilling.afterReconnect = true; });

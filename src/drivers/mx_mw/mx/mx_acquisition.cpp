@@ -378,13 +378,22 @@ bool MXAcquisition::Reconnect(const DriverCall& call, const std::stop_token& sto
 
 void MXAcquisition::FillGap(const DriverCall& call, const std::stop_token& stop)
 {
-    MXGap gap;
+    constexpr int MostPasses = 6;
+    MXUnit& unit = MXUnit::Of(call.index);
     bool complete = true;
-    for (MXFifo& fifo : m_fifos) {
-        if (fifo.delivered >= 0)
-            complete &= gap.Fetch(MXUnit::Of(call.index), fifo, stop);
+    // The unit goes on measuring while a long gap is read, which leaves a shorter one.
+    for (int pass = 0; complete && pass < MostPasses && !stop.stop_requested(); ++pass) {
+        const double start = GetPerformanceSeconds();
+        MXGap gap(unit, m_fifos);
+        for (MXFifo& fifo : m_fifos) {
+            if (fifo.delivered >= 0)
+                complete &= gap.Fetch(unit, fifo, stop);
+        }
+        complete &= gap.Deliver(call.index);
+        if (GetPerformanceSeconds() - start < m_sampleInterval)
+            break;
     }
-    if (!gap.Deliver(call.index) || !complete)
+    if (!complete)
         WriteLogLine(call.device.name + ": not all the scans that were missed could be fetched");
     m_newestOnly = true;
 }

@@ -13,16 +13,23 @@ constexpr double MillisecondsInSecond = 1000;
 
 } // namespace
 
-MXGap::MXGap() : m_end(platform::Clock().UtcMilliseconds()) {}
+MXGap::MXGap(MXUnit& unit, std::span<MXFifo> fifos) : m_end(platform::Clock().UtcMilliseconds())
+{
+    for (MXFifo& fifo : fifos) {
+        if (fifo.Update(unit))
+            m_newest.at(fifo.index) = fifo.last;
+    }
+}
 
 bool MXGap::Fetch(MXUnit& unit, MXFifo& fifo, const std::stop_token& stop)
 {
     constexpr std::int64_t MostScansPerRequest = 1000;
-    if (!fifo.Update(unit))
+    const std::optional<std::int64_t> newest = m_newest.at(fifo.index);
+    if (!newest || !fifo.Update(unit))
         return false;
     // A unit that was switched off has begun to count anew.
     std::int64_t next = fifo.last < fifo.delivered ? fifo.first : std::max(fifo.first, fifo.delivered + 1);
-    Part part{fifo.interval, fifo.channels, next, fifo.last, {}};
+    Part part{fifo.interval, fifo.channels, next, *newest, {}};
     const qsizetype width = std::ssize(part.channels);
     bool complete = true;
     while (complete && next <= fifo.last && !stop.stop_requested()) {

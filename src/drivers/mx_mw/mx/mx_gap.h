@@ -3,12 +3,16 @@
 #include "drivers/mx_mw/mx/mx_fifo.h"
 #include "engine/project/model/channels/channel_value.h"
 
+#include <array>
+#include <optional>
+#include <span>
 #include <stop_token>
 
 /// The scans that an MX100 has kept while the program could not reach it. In a job.
 class MXGap {
 public:
-    MXGap();
+    /// Asks where the gap ends in each FIFO: at the same moment, though reading them takes a while.
+    MXGap(MXUnit& unit, std::span<MXFifo> fifos);
 
     /// Reads what the FIFO holds behind the scan delivered last, and counts it as delivered. False when that could not
     /// be done to the end.
@@ -32,5 +36,6 @@ private:
     };
 
     const std::int64_t m_end; ///< In milliseconds of UTC, as summer time may have ended meanwhile.
+    std::array<std::optional<std::int64_t>, ZELK_MX_FIFOS> m_newest; ///< By the FIFO's index.
     std::vector<Part> m_parts;
 };
