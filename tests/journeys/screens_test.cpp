@@ -624,6 +624,27 @@ TEST_F(ScreensJourney, ASliderKeepsItsOwnValueWhenTheDesignIsReordered)
     }
 }
 
+TEST_F(ScreensJourney, ASavedDesignLeavesSlidersWhereTheOperatorHasPutThem)
+{
+    TheDAManager().RemoveProject(project);
+    Show(project, {{Item(Slider, {10, 10, 150, 40},
+                         [](SWItemInfo& item) {
+                             item.values = {0, 100, 5, 10, 20};
+                             item.actions = {{static_cast<int>(SWSliderAction::SetRegister), {"1"}}};
+                         })},
+                   {}});
+    QTest::keyClick(Command(0).window.get(), Qt::Key_PageUp);
+    ASSERT_NEAR(project.math.running.registers.at(0), 30, 1e-3);
+    OpenEditor();
+    ASSERT_TRUE(RunCommand(Cmd::EditorSave));
+    EXPECT_NEAR(project.math.running.registers.at(0), 30, 1e-3);
+
+    OpenEditor();
+    RunCommand(Cmd::EditorClear);
+    ASSERT_TRUE(RunCommand(Cmd::EditorSave));
+    EXPECT_TRUE(Soon([&] { return bar.isHidden(); }));
+}
+
 TEST_F(ScreensJourney, TwoProjectsShareTheWindowAndFullScreenGivesWay)
 {
     auto other = MakeDeviceProject(0, "Annex");

@@ -153,8 +153,8 @@ void ScreenEditor::SaveConfiguration()
 
     const bool belongsInBar = m_pages.HasPage(*project) || project->IsMeasuring() ||
                               Settings()->processMonitor.opening == ProcessMonitorOpening::WithProject;
-    m_pages.RemoveStatusBarLinks(*project);
     CloseEditor();
+    // A page that is there stays, with its sliders where the operator has put them.
     if (belongsInBar)
         m_pages.OpenStatusBarLinks(*project);
 }
