@@ -263,8 +263,11 @@ bool RewriteComment(const CProject& project, const AlarmHistoryListInfo& entry, 
     if (hasCopy) {
         // It may have other lines: from before an outage, and not yet those that are on their way.
         const QString copy = MakeCompanionFileName(GetAdditionalSaveName(project), entry.fileName);
-        if (const auto changedCopy = WithComment(ReadFileToBuffer(copy), entry, commentLine))
-            WriteWholeFile(copy, *changedCopy);
+        const auto changedCopy = WithComment(ReadFileToBuffer(copy), entry, commentLine);
+        // While its drive is away, the whole file waits for it, unless the project itself is away from home.
+        if (!(changedCopy && WriteWholeFile(copy, *changedCopy)) && project.settings.home.path.Get().isEmpty())
+            TheSaveManager().SaveData(
+                {.kind = SaveKind::SecondCopy, .path = copy, .data = *changed, .flags = SaveFlag::Rewrite});
     }
     return true;
 }

@@ -152,6 +152,14 @@ TEST_F(HistoryChanges, AChangedCommentReachesTheSecondCopyAndCostsItNoAlarm)
     EXPECT_TRUE(changed.endsWith("still on its way\r\n"));
     EXPECT_EQ(changed, fromBefore + ReadFileToBuffer(file));
 
+    // Its drive is away for a while.
+    ASSERT_TRUE(QDir().rename(TestPath("copy"), TestPath("away")));
+    ASSERT_TRUE(ChangeEntryComment(project, entry, "meanwhile"));
+    EXPECT_TRUE(QDir().rename(TestPath("away"), TestPath("copy")));
+    TheSaveManager().Drain();
+    EXPECT_TRUE(ReadFileToBuffer(copy).endsWith(ReadFileToBuffer(file)));
+    WriteTestFile(copy, changed);
+
     const auto other = MakeTestProject(); // with the same name
     other->settings.guid = QUuid::createUuid();
     ASSERT_EQ(SaveProjectFile(*other, {.identity = SaveIdentity::SecondCopy, .targetPath = TestPath("copy/Plant.pro")}),
