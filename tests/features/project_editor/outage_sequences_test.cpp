@@ -216,6 +216,11 @@ INSTANTIATE_TEST_SUITE_P(Seeds, OutageSequences,
                                                           AutoFileMode::Extended),
                                           testing::Range(0, SeedCount())));
 
+/// These once failed.
+INSTANTIATE_TEST_SUITE_P(FormerFailures, OutageSequences,
+                         testing::Combine(testing::Values(SaveMode::FixedBlocks),
+                                          testing::Values(AutoFileMode::Standard), testing::Values(28, 30, 35)));
+
 TEST_P(OutageSequences, LoseNoScan)
 {
     Play();

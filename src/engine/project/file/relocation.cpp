@@ -100,10 +100,12 @@ bool RelocateToAlternativeFolder(CProject& project)
         for (AFInfo& file : files.filesAtHome) {
             file.fileTime = project.run.scanTime;
             file.fileSize = 0;
-            // The list knows the file being written from before its first scan.
-            if (file.name == files.onlineName.Get()) {
-                file.fileSize = recordedLength;
+            // The list knows the files of this measurement from before their first scan.
+            const bool isOnline = file.name == files.onlineName.Get();
+            if (isOnline || file.firstTime != 0)
                 file.scanCount = std::max<std::int64_t>(file.scanCount, 1);
+            if (isOnline) {
+                file.fileSize = recordedLength;
                 file.lastTime = file.fileTime;
             }
         }

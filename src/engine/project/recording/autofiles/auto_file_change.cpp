@@ -420,7 +420,9 @@ void NameStandardFile(CProject& project, TimeValue now)
     const auto isOvertaken = [&](const QString& name) {
         const auto own = std::ranges::find(list, name, &AFInfo::name);
         return own != list.end() && own->firstTime != 0 && std::ranges::any_of(list, [&](const AFInfo& other) {
-                   return other.firstTime > own->firstTime && other.firstTime <= now;
+                   // Two that were begun at once stand in their order.
+                   return std::pair(other.firstTime, &other) > std::pair(own->firstTime, &*own) &&
+                          other.firstTime <= now;
                });
     };
     const QString period = MakeAutoFilePeriodName(project, now);
