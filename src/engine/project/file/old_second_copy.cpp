@@ -321,17 +321,20 @@ void HandSecondCopyOver(const CProject& project, const QString& predecessor)
     });
 }
 
-void CompleteEarlierSecondCopy(const CProject& project, const QString& dataFile)
+bool CompleteEarlierSecondCopy(const CProject& project, const QString& dataFile)
 {
     if (!HasExtension(dataFile, {"dat"}))
-        return;
+        return true;
     const QString title = GetFileBaseName(dataFile).section(u'~', 0, 0);
     const QString copy = JoinPath(GetFileDirectory(dataFile), title + ProjectFileExtension);
-    const auto setup = FileExists(copy) ? nullptr : ReadStoredSetup(project.files.path);
+    if (FileExists(copy))
+        return true;
+    const auto setup = FileExists(dataFile) ? ReadStoredSetup(project.files.path) : nullptr;
     if (!setup)
-        return;
+        return false;
     const QByteArray text =
         FormatProjectFile(*setup, NewSecondCopyIdentity(project.settings.guid), PathAtHome(project));
     if (!WriteFileWithCrc(copy, text, false))
         WriteLogLine("Cannot write " + copy);
+    return true;
 }

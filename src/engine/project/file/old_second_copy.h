@@ -35,5 +35,5 @@ bool IsSecondCopyOfOther(const CProject& project);
 bool NameSecondCopyApart(CProject& project);
 
 /// The copy had another name when this data file was recorded, and its drive was away. Gives it a project file if it
-/// has none. Save thread.
-void CompleteEarlierSecondCopy(const CProject& project, const QString& dataFile);
+/// has none. False while the project's own one or the data cannot be read. Save thread.
+bool CompleteEarlierSecondCopy(const CProject& project, const QString& dataFile);

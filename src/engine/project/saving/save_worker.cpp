@@ -100,20 +100,11 @@ bool IsOwnDataFile(const QueuedSave& deletion)
     return project && IsFollowUpFileOf(home.isEmpty() ? GetDataBasePath(*project) : home, deletion.path);
 }
 
-/// Without its project file nobody could open the copy. That of an outage has a name of its own, and a drive may be
-/// new.
-void CompleteBegunCopy(const QString& dataFile, const QUuid& owner)
+/// That of an outage has a name of its own, and a drive may be new. False while the copy has no project file.
+bool HasProjectFile(const CProject& project, const QString& dataFile)
 {
-    const auto project = FindProject(owner);
-    if (!project)
-        return;
-    const QString copy = GetAdditionalSaveName(*project);
-    if (!IsFollowUpFileOf(copy, dataFile)) {
-        CompleteEarlierSecondCopy(*project, dataFile);
-    } else if (!FileExists(copy)) {
-        project->run.serviceJobs.Set(ServiceJob::SaveAndAnnounce);
-        WakeMainTick();
-    }
+    const QString copy = GetAdditionalSaveName(project);
+    return IsFollowUpFileOf(copy, dataFile) ? FileExists(copy) : CompleteEarlierSecondCopy(project, dataFile);
 }
 
 void RemoveImages(const QString& dataFile)
@@ -148,6 +139,7 @@ void SaveWorker::RunPass()
     RunStep(PassStep::Requests, [this] { WriteRequests(); });
     RunStep(PassStep::Indexes, [this] { m_writer.RebuildIndexes(); });
     RunStep(PassStep::Projects, [this] { TendWrittenProjects(); });
+    RunStep(PassStep::Projects, [this] { CompleteLateCopies(); });
     if (const double now = GetPerformanceSeconds(); !m_lastIdleCheck || now - *m_lastIdleCheck >= IdleCheckSeconds) {
         m_lastIdleCheck = now;
         RunStep(PassStep::Recovery, [] { Connected<BatchFiles>().RecoverBatchFile(); });
@@ -328,6 +320,31 @@ bool SaveWorker::DeleteBeforeWriting(const QString& path)
         ++m_progress;
     }
     return true;
+}
+
+/// Without its project file nobody could open the copy.
+void SaveWorker::CompleteBegunCopy(const QString& dataFile, const QUuid& owner)
+{
+    const auto project = FindProject(owner);
+    if (!project || HasProjectFile(*project, dataFile))
+        return;
+    m_copiesToComplete[dataFile] = owner;
+    m_lastCompletion = GetPerformanceSeconds();
+    project->run.serviceJobs.Set(ServiceJob::SaveAndAnnounce);
+    WakeMainTick();
+}
+
+/// The project may have gone to the alternative folder, or got another second copy, before it could be stored.
+void SaveWorker::CompleteLateCopies()
+{
+    const double now = GetPerformanceSeconds();
+    if (m_copiesToComplete.empty() || now - m_lastCompletion < RetrySeconds)
+        return;
+    m_lastCompletion = now;
+    std::erase_if(m_copiesToComplete, [](const auto& begun) {
+        const auto project = FindProject(begun.second);
+        return !project || CompleteEarlierSecondCopy(*project, begun.first);
+    });
 }
 
 void SaveWorker::NoteSuccess(const QueuedSave& request, CProject* project)

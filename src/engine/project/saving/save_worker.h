@@ -63,6 +63,8 @@ private:
     Outcome Delete(QueuedSave& request);
     void MakeWayForCopy(const QString& path, const QUuid& owner = {});
     bool DeleteBeforeWriting(const QString& path);
+    void CompleteBegunCopy(const QString& dataFile, const QUuid& owner);
+    void CompleteLateCopies();
     void NoteSuccess(const QueuedSave& request, CProject* project);
     void ClearWriteError(const QString& path);
     bool AwaitsDeletionAtHome(const CProject& project) const;
@@ -90,7 +92,9 @@ private:
     bool m_auditErrorReported = false;
     bool m_shuttingDown = false;
     std::map<QString, MovedCopy> m_copiesMoved;
-    std::optional<double> m_lastIdleCheck; ///< on the steady clock
+    std::map<QString, QUuid> m_copiesToComplete; ///< Data files without a project file, and their projects.
+    double m_lastCompletion = 0;                 ///< on the steady clock
+    std::optional<double> m_lastIdleCheck;       ///< on the steady clock
     std::uint64_t m_progress = 0;
     std::uint64_t m_lostCount = 0;
 };
