@@ -90,11 +90,12 @@ QString UnitOf(QByteArrayView line)
     return FromCodePage(unit.replace('\xE1', '\xB0').replace('\xE3', '\xB5').replace('\xE4', 'e')).trimmed();
 }
 
-/// As the recorder writes it. Nothing when a long value runs into its columns.
+/// As the recorder writes it. Nothing when a long value, or the stars in place of one, run into its columns.
 QByteArrayView RawUnitOf(QByteArrayView line)
 {
     const QByteArrayView unit = UnitColumns.Of(line);
-    return unit.isEmpty() || IsAsciiDigit(unit.front()) || unit.front() == '.' ? QByteArrayView() : unit.trimmed();
+    const bool isCovered = unit.isEmpty() || IsAsciiDigit(unit.front()) || QByteArrayView(".*").contains(unit.front());
+    return isCovered ? QByteArrayView() : unit.trimmed();
 }
 
 class ORPoll : public SteppedPoll {

@@ -1,6 +1,7 @@
 #include "app/engine/engine_services.h"
 #include "common/format.h"
 #include "drivers/kit/management/setup_transfer.h"
+#include "engine/acquisition/engine/zel.h"
 #include "engine/acquisition/manager/da_manager.h"
 #include "engine/devices/commands/command_processor.h"
 #include "engine/devices/connection/device_io.h"
@@ -114,6 +115,8 @@ TEST_P(ORRecorder, PlacesValuesByTheirNames)
     EXPECT_EQ(Poll({" B   00000001\r\n" + Second + First + " A   10100000\r\n#END"}),
               "1.25 -20 1 0 1 0 0 0 0 0 0 0 0 0 0 0 0 1");
     EXPECT_EQ(Poll({Second + " B   11\r\n#END"}), "E -20 E E E E E E E E 1 1 E E E E E E");
+    EXPECT_EQ(Poll({" 1  **********C\r\n" + Second + "#END"}).left(5), "E -20");
+    EXPECT_FALSE(TheEngine().channelsUnknown[index]) << "a broken sensor is no other range";
 }
 
 TEST_P(ORRecorder, SurvivesSplitShortSurplusAndGarbageReplies)
