@@ -297,6 +297,30 @@ TEST_F(Commands, ManualSavingThatDoesNotReachTheServerIsReported)
     project.settings.origin = ProjectOrigin::Local;
 }
 
+TEST_F(Commands, AServerThatIsNotReachedHasStoppedNothing)
+{
+    StopAfterSomeScans();
+    project.settings.origin = ProjectOrigin::RemoteView;
+    project.remote.runsOnServer = true;
+    const qsizetype stopped = AuditLines(AuditAction::MeasurementStopped).size();
+    ScriptedPrompts user;
+    user.answers = {REQ_CONFIRMED};
+    EXPECT_TRUE(RunCommand(Cmd::Stop));
+    EXPECT_EQ(user.shown.last(), "Operation failed!");
+    EXPECT_EQ(AuditLines(AuditAction::MeasurementStopped).size(), stopped);
+
+    ManagerCommands manager(0);
+    const ManagedProjects shown = {{.guid = QUuid::createUuid(), .path = "Far.pro", .mayPause = true, .mayStop = true}};
+    for (const auto command : {&ManagerCommands::PauseOrContinue, &ManagerCommands::Remove}) {
+        user.answers = {REQ_CONFIRMED};
+        user.shown.clear();
+        (manager.*command)(shown);
+        EXPECT_EQ(user.shown.value(1), "Operation failed!");
+    }
+    project.remote.runsOnServer = false;
+    project.settings.origin = ProjectOrigin::Local;
+}
+
 TEST_F(Commands, AProjectThatWasNeverSavedIsNotStartedAndLeavesNoFiles)
 {
     StopAfterSomeScans();

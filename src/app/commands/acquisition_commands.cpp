@@ -9,6 +9,7 @@
 #include "common/connector.h"
 #include "common/files/paths.h"
 #include "common/format.h"
+#include "common/log/service_message.h"
 #include "common/prompts.h"
 #include "common/system/program_state.h"
 #include "common/texts.h"
@@ -58,14 +59,16 @@ void Start(CProject& project)
         TheAuditTrail().LogProjectAction(AuditAction::MeasurementStarted, &project);
 }
 
-void StopOnServer(CProject& project)
+/// False when the request does not reach the server.
+bool StopOnServer(CProject& project)
 {
     if (!SendToServer(project, ZSERV_MSG_STOP_PROJECT))
-        return;
+        return false;
     const MessageWindow waiting(text::ZelkMessage, text::StoppingMeasurement);
     if (WaitForServerReply(project.settings.serverGuid, ZCLIENT_MSG_STOP_RESULT))
         Connected<RemoteCommands>().NoteStoppedOnServer(project);
     SyncDeviceStatusFromService();
+    return true;
 }
 
 void Stop(CProject& project)
@@ -76,10 +79,10 @@ void Stop(CProject& project)
         name += Format(" (@%s)", ConnectionName(project.remote.serverConnection));
     if (!Confirm(text::StopOneQuestion, name))
         return;
-    if (project.IsRemoteView())
-        StopOnServer(project);
-    else
+    if (!project.IsRemoteView())
         TheDAManager().RemoveProject(project);
+    else if (!StopOnServer(project))
+        return ServiceMessage(text::OperationFailed);
     TheAuditTrail().LogProjectAction(AuditAction::MeasurementStopped, &project);
     if (project.saving.inAlternativeFolder)
         ShowMessage(text::SwitchedToAlternativeFolder);
@@ -130,7 +133,8 @@ void EnterKeyInputValues()
 void UpdateDeviceSetup(CProject& project)
 {
     if (project.IsRemoteView()) {
-        SendToServer(project, ZSERV_MSG_UPDATE_DEVICES);
+        if (!SendToServer(project, ZSERV_MSG_UPDATE_DEVICES))
+            ServiceMessage(text::OperationFailed);
     } else {
         MakeDeviceUpdateInfo(project);
         UpdateDevices(project);

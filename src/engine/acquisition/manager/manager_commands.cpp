@@ -165,16 +165,18 @@ void ManagerCommands::PauseOrContinue(const ManagedProjects& projects)
     const std::optional<bool> pause = projects.empty() ? std::nullopt : AskToPause(projects);
     if (!pause)
         return;
+    bool reached = true;
     for (const ManagedProject& entry : projects) {
         if (!IsLocal()) {
-            if (entry.mayPause)
-                Connected<RemoteManager>().PauseProject(m_server, entry, *pause);
+            reached &= !entry.mayPause || Connected<RemoteManager>().PauseProject(m_server, entry, *pause);
         } else if (const auto project = FindRunning(entry, Right::PauseMeasurement);
                    project && (*pause ? PauseProject(*project) : ContinueProject(*project))) {
             TheAuditTrail().LogProjectAction(
                 *pause ? AuditAction::MeasurementPaused : AuditAction::MeasurementContinued, project.get());
         }
     }
+    if (!reached)
+        ServiceMessage(text::OperationFailed);
 }
 
 void ManagerCommands::Remove(const ManagedProjects& projects)
@@ -208,22 +210,27 @@ void ManagerCommands::RemoveAll()
 
 void ManagerCommands::StopRemotely(const ManagedProjects& projects)
 {
-    MessageWindow window(text::StoppingMeasurement, {});
+    bool reached = true;
+    std::optional<MessageWindow> window(std::in_place, text::StoppingMeasurement, PromptText());
     for (const ManagedProject& entry : projects) {
         if (!entry.mayStop)
             continue;
-        window.SetText(entry.Name());
-        if (!Connected<RemoteClient>().ZClientSendMessage(m_server, ZSERV_MSG_STOP_PROJECT,
-                                                          {.projectGuid = entry.guid}) ||
-            !AwaitStopResult(entry.guid))
+        window->SetText(entry.Name());
+        const bool isSent =
+            Connected<RemoteClient>().ZClientSendMessage(m_server, ZSERV_MSG_STOP_PROJECT, {.projectGuid = entry.guid});
+        reached &= isSent;
+        if (!isSent || !AwaitStopResult(entry.guid))
             continue;
         if (const auto copy = FindOnlineCopy(entry.guid)) {
             copy->run.condition.Set(ProjectState::MeasurementEnded);
             TheAuditTrail().LogAction(AuditAction::MeasurementStopped, entry.path);
         }
     }
+    window.reset();
     Connected<DAManagerWindows>().SyncDeviceStatusFromService();
     ScheduleBarUpdate();
+    if (!reached)
+        ServiceMessage(text::OperationFailed);
 }
 
 bool ManagerCommands::LoadAndStart(const QString& path)

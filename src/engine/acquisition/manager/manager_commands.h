@@ -37,7 +37,8 @@ public:
     /// Nothing when the server gave no usable answer.
     virtual std::optional<ManagedProjects> ReadRemoteStatus(int /*server*/) { return std::nullopt; }
     virtual bool StartProject(int /*server*/, const ManagedProject&) { return false; }
-    virtual void PauseProject(int /*server*/, const ManagedProject&, bool /*pause*/) {}
+    /// False when the request does not reach the server.
+    virtual bool PauseProject(int /*server*/, const ManagedProject&, bool /*pause*/) { return false; }
     /// The file requester of the server's own files.
     virtual QStringList SelectRemoteFiles(int /*server*/) { return {}; }
     virtual bool LoadAndStartProject(int /*server*/, const QString& /*path*/) { return false; }

@@ -294,10 +294,11 @@ public:
         return Start(server, project.guid, project.path);
     }
 
-    void PauseProject(int server, const ManagedProject& project, bool pause) override
+    bool PauseProject(int server, const ManagedProject& project, bool pause) override
     {
-        m_client.ZClientSendMessage(server, ZSERV_MSG_PAUSE_PROJECT,
-                                    {.projectGuid = project.guid, .value = pause, .text = ToStoredText(UserLines())});
+        return m_client.ZClientSendMessage(
+            server, ZSERV_MSG_PAUSE_PROJECT,
+            {.projectGuid = project.guid, .value = pause, .text = ToStoredText(UserLines())});
     }
 
     QStringList SelectRemoteFiles(int server) override
