@@ -9,6 +9,7 @@
 #include "drivers/mx_mw/mx/mx_unit.h"
 #include "drivers/mx_mw/ui/mx_setup_dialog.h"
 #include "drivers/ui/driver_dialog_list.h"
+#include "engine/devices/config/device_config_file.h"
 #include "support/audit_lines.h"
 #include "support/mx_rig.h"
 #include "support/scripted_prompts.h"
@@ -110,6 +111,10 @@ TEST_F(MX100Dialogs, TheCardIsFormattedOnlyAfterAQuestionAndNotDuringAMeasuremen
         Click(dialog, IdCancel);
     });
     EditMXCard(index);
+
+    Settings().card = {};
+    ASSERT_TRUE(LoadDeviceConfiguration());
+    EXPECT_TRUE(Settings().card.backup) << "it would be lost with the dialog that has opened this one";
 }
 
 TEST_F(MX100Dialogs, AUnitFoundInTheNetworkGetsAnotherAddress)

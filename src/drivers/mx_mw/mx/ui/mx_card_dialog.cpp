@@ -9,6 +9,7 @@
 #include "drivers/mx_mw/mx/mx_driver.h"
 #include "drivers/mx_mw/mx/mx_unit.h"
 #include "drivers/mx_mw/mx/ui/texts.h"
+#include "engine/devices/config/device_config_file.h"
 #include "engine/devices/connection/communication_test.h"
 #include "engine/devices/table/device_table.h"
 
@@ -63,5 +64,7 @@ void EditMXCard(int deviceIndex)
     std::optional<OpenedDevice> opened;
     if (CheckDeviceCommunication(deviceIndex, TestReport::OnFailure))
         opened.emplace(deviceIndex);
-    DialogMXCard(deviceIndex, MXDriver::SettingsOf(GetDevice(deviceIndex)).card, opened && *opened).DoModal();
+    DialogMXCard dialog(deviceIndex, MXDriver::SettingsOf(GetDevice(deviceIndex)).card, opened && *opened);
+    if (dialog.DoModal() == IdOk)
+        SaveCfgFile();
 }
