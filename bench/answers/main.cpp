@@ -16,6 +16,7 @@
 #include "common/time/clock.h"
 #include "common/time/time_text.h"
 #include "engine/acquisition/manager/da_manager.h"
+#include "engine/audit/audit_trail.h"
 #include "engine/devices/commands/device_wide_commands.h"
 #include "engine/devices/connection/communication_test.h"
 #include "engine/project/alarms/alarm_files.h"
@@ -304,6 +305,9 @@ void MeasureManyChannels(const QString& path, int channels)
         Measure(size + "measuring with them", [] { HandleEvents(Seconds); });
         MeasureSoloList(size + "a solo window's list", *project);
         MeasureNewChannel(size + "a new channel with them", *project);
+        TheAuditTrail().SetActive(true);
+        MeasureNewChannel(size + "a new channel in the audit trail", *project);
+        TheAuditTrail().SetActive(false);
         Measure(size + "stopping", [&] { TheDAManager().RemoveProject(*project); });
     }
     Measure(size + "closing", [&] { CloseProject(*project); });

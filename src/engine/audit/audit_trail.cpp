@@ -1,5 +1,6 @@
 #include "engine/audit/audit_trail.h"
 
+#include "common/busy.h"
 #include "common/connector.h"
 #include "common/files/file_content.h"
 #include "common/files/files.h"
@@ -26,6 +27,8 @@ namespace {
 
 constexpr std::size_t RecentRecordCount = 1000;
 constexpr int LongestComment = 300;
+/// From here on the windows would wait for them.
+constexpr int ManyRecords = 1000;
 
 /// Per thread, so that what one thread replays for a remote server hides nothing that another does meanwhile.
 thread_local int fileLoggingDisabled = 0;
@@ -118,26 +121,30 @@ bool AuditTrailManager::CheckAppend() const
 
 void AuditTrailManager::LogAction(AuditAction action, const QString& projectText, const AuditTexts& texts)
 {
-    Add({.action = action, .project = projectText, .projectGuid = {}, .texts = texts});
+    Add({.action = action, .project = projectText, .projectGuid = {}, .texts = texts}, {texts.text});
 }
 
 void AuditTrailManager::LogProjectAction(AuditAction action, const CProject* project, const AuditTexts& texts)
 {
     if (project)
-        Add({.action = action,
-             .project = project->files.path.Get(),
-             .projectGuid = project->settings.guid,
-             .texts = texts});
+        LogProjectActions(action, *project, {texts.text}, texts);
     else
         LogAction(action, {}, texts);
 }
 
-void AuditTrailManager::LogProjectChange(AuditAction action, const CProject& project, const QString& text,
+void AuditTrailManager::LogProjectActions(AuditAction action, const CProject& project, const QStringList& lines,
+                                          const AuditTexts& texts)
+{
+    Add({.action = action, .project = project.files.path.Get(), .projectGuid = project.settings.guid, .texts = texts},
+        lines);
+}
+
+void AuditTrailManager::LogProjectChange(AuditAction action, const CProject& project, const QStringList& lines,
                                          QString& comment)
 {
-    if (m_active && comment.isEmpty() && IsCommentDemanded(project))
+    if (m_active && !lines.isEmpty() && comment.isEmpty() && IsCommentDemanded(project))
         comment = AskForComment();
-    LogProjectAction(action, &project, {text, comment});
+    LogProjectActions(action, project, lines, {.comment = comment});
 }
 
 void AuditTrailManager::LogDeviceAction(int deviceIndex, const QString& description, const QString& detail)
@@ -181,28 +188,43 @@ std::vector<AuditRecord> AuditTrailManager::RecentRecords() const
     return {m_recent.begin(), m_recent.end()};
 }
 
-void AuditTrailManager::Add(AuditRecord record)
+void AuditTrailManager::Add(AuditRecord record, const QStringList& lines)
 {
-    if (!m_active)
+    if (!m_active || lines.isEmpty())
         return;
     record.time = GetLocalTimeSeconds();
     FillInOriginator(record.texts);
-    {
-        const std::scoped_lock lock(m_mutex);
-        if (m_recent.size() == RecentRecordCount)
-            m_recent.pop_front();
-        m_recent.push_back(record);
-    }
     const QString folder = Folder();
-    if (fileLoggingDisabled > 0 || folder.isEmpty())
+    const bool isStored = fileLoggingDisabled == 0 && !folder.isEmpty();
+    QByteArray stored;
+    const auto makeRecords = [&] {
+        for (const QString& line : lines) {
+            record.texts.text = line;
+            Remember(record);
+            if (isStored)
+                stored += EncodeAuditRecord(record);
+        }
+    };
+    if (lines.size() < ManyRecords)
+        makeRecords();
+    else
+        DoLongWork("Saving audit trail...", BusyFlag::NoCancel, [&](const WorkReport&) { makeRecords(); });
+    if (!isStored)
         return;
-    const QByteArray lines = EncodeAuditRecord(record);
     const auto append = [&](const QString& fileName) {
-        TheSaveManager().SaveData({.kind = SaveKind::AuditTrail, .path = JoinPath(folder, fileName), .data = lines});
+        TheSaveManager().SaveData({.kind = SaveKind::AuditTrail, .path = JoinPath(folder, fileName), .data = stored});
     };
     append(AuditFileName(record.time));
-    if (UsesCentralServer() && !Connected<KRSClient>().SendAuditRecord(lines))
+    if (UsesCentralServer() && !Connected<KRSClient>().SendAuditRecord(stored))
         append(GetLocalHostName() + "_temp.nat");
+}
+
+void AuditTrailManager::Remember(const AuditRecord& record)
+{
+    const std::scoped_lock lock(m_mutex);
+    if (m_recent.size() == RecentRecordCount)
+        m_recent.pop_front();
+    m_recent.push_back(record);
 }
 
 AuditTrailManager& TheAuditTrail()

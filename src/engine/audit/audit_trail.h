@@ -2,7 +2,7 @@
 
 #include "engine/audit/audit_record.h"
 
-#include <QString>
+#include <QStringList>
 
 #include <atomic>
 #include <deque>
@@ -35,9 +35,12 @@ public:
     void LogAction(AuditAction action, const QString& projectText = {}, const AuditTexts& texts = {});
     /// Names the project, which may be null, by its path and GUID.
     void LogProjectAction(AuditAction action, const CProject* project, const AuditTexts& texts = {});
-    /// Where the settings demand a comment and `comment` is empty, the user is asked for one first. Pass the same
-    /// variable for all records of one change.
-    void LogProjectChange(AuditAction action, const CProject& project, const QString& text, QString& comment);
+    /// One record for each line of what was done, with the same other texts.
+    void LogProjectActions(AuditAction action, const CProject& project, const QStringList& lines,
+                           const AuditTexts& texts);
+    /// The same. Where the settings demand a comment and `comment` is empty, the user is asked for one first. Pass the
+    /// same variable for all records of one change.
+    void LogProjectChange(AuditAction action, const CProject& project, const QStringList& lines, QString& comment);
     /// A changed device setting: the device's name, the description and any detail.
     void LogDeviceAction(int deviceIndex, const QString& description, const QString& detail = {});
 
@@ -54,7 +57,8 @@ public:
     std::vector<AuditRecord> RecentRecords() const;
 
 private:
-    void Add(AuditRecord record);
+    void Add(AuditRecord record, const QStringList& lines);
+    void Remember(const AuditRecord& record);
 
     std::atomic<bool> m_active = false;
     mutable std::mutex m_mutex;

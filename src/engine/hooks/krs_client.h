@@ -38,7 +38,7 @@ public:
     /// folder later, and a backup then opens by itself: name its folder "project##time".
     virtual bool RequestBackupFile(const QString& /*path*/, const QString& /*folder*/) { return false; }
     virtual bool RequestArchivedFile(const QString& /*name*/, const QString& /*folder*/) { return false; }
-    /// The lines of one audit record. Any thread.
+    /// The lines of one or more audit records. Any thread.
     virtual bool SendAuditRecord(const QByteArray& /*lines*/) { return false; }
     /// Copies the server's audit files for the months of a range, given as clock values, into the folder as "*.pnat".
     virtual bool FetchAuditFiles(const QString& /*folder*/, double /*from*/, double /*to*/) { return false; }

@@ -1,6 +1,7 @@
 #include "engine/audit/audit_trail.h"
 
 #include "engine/audit/audit_reader.h"
+#include "engine/devices/ports/network.h"
 #include "engine/devices/table/device_table.h"
 #include "engine/project/model/project.h"
 #include "engine/project/saving/save_manager.h"
@@ -147,11 +148,32 @@ TEST_F(AuditTrail, InsistsOnOneCommentForAChange)
     ChangeSettings(
         [](BaseConfigInfo& settings) { settings.auditTrailFlags.Set(AuditTrailFlag::CommentAfterProjectChange); });
     QString comment;
-    trail.LogProjectChange(AuditAction::ProjectChanged, *project, "first", comment);
-    trail.LogProjectChange(AuditAction::ProjectChanged, *project, "second", comment);
+    trail.LogProjectChange(AuditAction::ProjectChanged, *project, {}, comment);
+    EXPECT_TRUE(user.inputPrompts.isEmpty()) << "nothing has changed";
+    trail.LogProjectChange(AuditAction::ProjectChanged, *project, {"first", "second"}, comment);
+    trail.LogProjectChange(AuditAction::ProjectChanged, *project, {"third"}, comment);
     EXPECT_THAT(user.shown, ElementsAre("Input must not be empty!"));
     EXPECT_EQ(user.inputPrompts.size(), 2);
-    EXPECT_EQ(Stored().at(1).texts.comment, "recalibrated");
+    const auto entry = [](const char* text) {
+        return Field(&AuditRecord::texts, AuditTexts{text, "recalibrated", "anna", "A7", GetLocalHostName()});
+    };
+    EXPECT_THAT(Stored(), ElementsAre(entry("first"), entry("second"), entry("third")));
+}
+
+TEST_F(AuditTrail, TheWindowsStayPaintedWhileAChangeIsRecordedForEachOfManyChannels)
+{
+    ScriptedPrompts user;
+    QStringList lines;
+    for (int channel = 1; channel <= 3000; ++channel)
+        lines += QString("Channel %1").arg(channel);
+    trail.LogProjectActions(AuditAction::ProjectChanged, *project, lines, {});
+    EXPECT_GT(user.paintCount, 0);
+
+    QStringList stored;
+    for (const AuditRecord& record : Stored())
+        stored += record.texts.text;
+    EXPECT_EQ(stored, lines);
+    EXPECT_EQ(trail.RecentRecords().back().texts.text, lines.last());
 }
 
 TEST_F(AuditTrail, ArchivesDeviceFilesWithoutOverwritingAndSaysWhenItCannot)

@@ -1,5 +1,6 @@
 #include "engine/project/change/change_log.h"
 
+#include "common/busy.h"
 #include "common/format.h"
 #include "engine/audit/audit_trail.h"
 #include "engine/devices/ports/network.h"
@@ -108,6 +109,17 @@ QStringList DescribeMarkedAreas(Flags<ChangeMark> marks)
     return lines;
 }
 
+/// Channels are compared by position, so a new first one makes all of them differ.
+QStringList ListChannelChanges(const CProject& project, const CProject& configuration)
+{
+    if (project.channels.Count() < ManyChannels)
+        return DescribeChannelChanges(project, configuration);
+    QStringList lines;
+    DoLongWork("Saving project...", BusyFlag::NoCancel,
+               [&](const WorkReport&) { lines = DescribeChannelChanges(project, configuration); });
+    return lines;
+}
+
 /// A program that does not know of the user sends the comment alone.
 AuditTexts ReadChangeNote(const QString& note)
 {
@@ -132,23 +144,21 @@ QString LogConfigurationChanges(CProject& project, const CProject& configuration
     QStringList lines = DescribeGeneralChanges(project, configuration);
     lines << DescribeStopChanges(configuration.settings, project.settings)
           << DescribeAlarmChanges(project, configuration.settings) << DescribeMarkedAreas(project.edit.changeMarks)
-          << DescribeChannelChanges(project, configuration);
+          << ListChannelChanges(project, configuration);
     if (configuration.channels.Count() != project.channels.Count())
         lines << Format("Numbers of channels changed: %d (%d)", configuration.channels.Count(),
                         project.channels.Count());
     project.edit.pendingChangeLines.clear();
 
-    const bool supplied = project.edit.commentSupplied;
-    AuditTexts texts = supplied ? ReadChangeNote(configuration.settings.changeComment) : AuditTexts();
-    for (const QString& line : lines) {
-        texts.text = line;
-        // Nobody is there to ask when the change came from elsewhere, even if it brought no comment.
-        if (supplied)
-            TheAuditTrail().LogProjectAction(AuditAction::ProjectChanged, &project, texts);
-        else
-            TheAuditTrail().LogProjectChange(AuditAction::ProjectChanged, project, line, texts.comment);
+    // Nobody is there to ask when the change came from elsewhere, even if it brought no comment.
+    if (project.edit.commentSupplied) {
+        const AuditTexts texts = ReadChangeNote(configuration.settings.changeComment);
+        TheAuditTrail().LogProjectActions(AuditAction::ProjectChanged, project, lines, texts);
+        return texts.comment;
     }
-    return texts.comment;
+    QString comment;
+    TheAuditTrail().LogProjectChange(AuditAction::ProjectChanged, project, lines, comment);
+    return comment;
 }
 
 QString FormatDataReduction(const CProject& project)
