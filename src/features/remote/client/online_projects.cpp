@@ -276,7 +276,7 @@ Views LoadProjects(ZClient& client, const OnlineLoad& load)
 
 // The local copy
 
-QStringList SearchCopies(const QString& fileName)
+QStringList SearchCopies(const QString& fileName, const WorkReport& report)
 {
     const bool recurse = !Startup()->options.Has(ProgramOption::NoSearchInSubfolders);
     const QString numbered = RemoveFileExtension(fileName) + "(*" + ProjectFileExtension;
@@ -285,6 +285,7 @@ QStringList SearchCopies(const QString& fileName)
     for (const QString& folders : settings->remote.searchPaths) {
         for (const QString& pattern : {fileName, numbered}) {
             for (const QString& folder : folders.split(u';', Qt::SkipEmptyParts)) {
+                report(0);
                 for (const FoundFile& file : ListFiles(folder, pattern, recurse))
                     found += file.path;
             }
@@ -303,7 +304,8 @@ QString MappedPath(int connection, QString serverPath)
     return place < 0 ? QString() : serverPath.replace(place, server.originalPath.size(), server.replacementPath);
 }
 
-bool TakeCopy(CProject& view, const QStringList& candidates)
+/// Empty when none of them is a copy of the view's project.
+QString FirstCopy(const CProject& view, const QStringList& candidates)
 {
     const auto copy = std::ranges::find_if(candidates, [&](const QString& path) {
         const bool isCandidate = path.endsWith(QLatin1String(ProjectFileExtension), Qt::CaseInsensitive) &&
@@ -311,13 +313,23 @@ bool TakeCopy(CProject& view, const QStringList& candidates)
         const auto identity = isCandidate ? ReadProjectFileGuid(path) : std::nullopt;
         return identity && identity->guid == view.settings.guid;
     });
-    if (copy == candidates.end())
-        return false;
-    view.files.derivedBasePath = view.files.dataBasePath = *copy;
-    MakeDataFileName(view);
-    UpdateDataFileInfo(view);
-    InitMath(view, true);
-    return true;
+    return copy == candidates.end() ? QString() : *copy;
+}
+
+/// The folders are often those of other computers, which may take their time.
+QString SearchLocalCopy(const CProject& view, const QString& serverPath)
+{
+    QString copy;
+    try {
+        DoLongWork("Searching recorded data...", {}, [&](const WorkReport& report) {
+            copy = FirstCopy(view, {MappedPath(view.remote.serverConnection, serverPath), serverPath});
+            if (copy.isEmpty())
+                copy = FirstCopy(view, SearchCopies(GetFileNameOfPath(serverPath), report));
+        });
+    } catch (const WorkCancelled&) {
+        // The view does without.
+    }
+    return copy;
 }
 
 } // namespace
@@ -332,8 +344,14 @@ Views ZClientLoadOnlineProject(ZClient& client, const OnlineLoad& load)
 
 bool FindLocalProjectCopy(CProject& view, const QString& serverPath)
 {
-    return TakeCopy(view, {MappedPath(view.remote.serverConnection, serverPath), serverPath}) ||
-           TakeCopy(view, SearchCopies(GetFileNameOfPath(serverPath)));
+    const QString copy = SearchLocalCopy(view, serverPath);
+    if (copy.isEmpty())
+        return false;
+    view.files.derivedBasePath = view.files.dataBasePath = copy;
+    MakeDataFileName(view);
+    UpdateDataFileInfo(view);
+    InitMath(view, true);
+    return true;
 }
 
 bool IsViewYetToClose(const QUuid& serverGuid)
