@@ -9,6 +9,7 @@
 #include "common/time/clock.h"
 #include "engine/hooks/data_logging.h"
 #include "engine/hooks/remote_client.h"
+#include "engine/hooks/remote_commands.h"
 #include "engine/project/dataops/autofiles/auto_file_records.h"
 #include "engine/project/dataops/combining/home_project.h"
 #include "engine/project/dataops/combining/project_combining.h"
@@ -260,6 +261,8 @@ void PDDialog::OnPdoCreateNoDataFile()
 
 void PDDialog::AskReupload(TimeRange& pending)
 {
+    if (m_project->IsRemoteView() && !Connected<RemoteCommands>().HasLocalDataFolder(*m_project))
+        return ServiceMessageText("The data files of this project can only be reached at its server.");
     const TimeValue now = GetLocalTimeSeconds();
     if (const auto range = SelectTimeRange(*m_project, {now - SecondsPerDay, now}, {.wholeRecording = true}))
         WidenReupload(*m_project, pending, *range);

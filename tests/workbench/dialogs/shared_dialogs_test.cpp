@@ -18,6 +18,7 @@
 #include "workbench/dialogs/project_list_dialog.h"
 #include "workbench/dialogs/small_dialogs.h"
 #include "workbench/project/group_dialogs.h"
+#include "workbench/project/project_data_dialog.h"
 
 #include <QFileDialog>
 #include <QLineEdit>
@@ -69,6 +70,20 @@ TEST(SharedDialogs, ExtraValuesStayWithTheirChannels)
     ASSERT_TRUE(SelectChannels(*project, numbers, 1, {}, &extra));
     EXPECT_EQ(numbers, (std::vector{1, 2, 4}));
     EXPECT_EQ(extra.values, (std::vector{0, 1, 2}));
+}
+
+TEST(SharedDialogs, DataThatOnlyTheServerCanReadAreNotPromisedToACloudOrDatabase)
+{
+    const auto view = MakeTestProject(1);
+    view->settings.origin = ProjectOrigin::RemoteView;
+    view->settings.sqlConnection = view->settings.cloudConnection = 0;
+    ScriptedPrompts user;
+    user.timeRanges = {{.from = 1000, .to = 2000}, {.from = 1000, .to = 2000}};
+    PDDialog dialog(view);
+    Click(dialog, PDDialog::IdUpdateSql);
+    Click(dialog, PDDialog::IdUpdateCloud);
+    EXPECT_EQ(user.shown.filter("only be reached at its server").size(), 2);
+    EXPECT_EQ(user.timeRanges.size(), 2u);
 }
 
 TEST(SharedDialogs, PortChangeIsStoredMappedAndAudited)
