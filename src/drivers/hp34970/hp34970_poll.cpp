@@ -56,7 +56,7 @@ std::optional<int> AskScanSize(CardSetup& setup)
 
 } // namespace
 
-HP34970Poll::HP34970Poll() : SteppedPoll({.timeoutRestarts = true, .recoveryPause = 0}) {}
+HP34970Poll::HP34970Poll() : SteppedPoll({.timeoutRestarts = true, .recoveryPause = 0, .recoveryChecksSetup = true}) {}
 
 std::vector<HP34970Poll::Query> HP34970Poll::QueriesOf(const HPDeviceSettings& settings)
 {
@@ -103,7 +103,8 @@ void HP34970Poll::Reconnected(const DriverCall& call)
     SendHP34970ScanFormat(call.index);
 }
 
-/// After a power failure some of these instruments have no scan list, and would never measure again.
+/// After a power failure some of these instruments have no scan list, and would never measure again. Others may have
+/// been set up for something else meanwhile.
 bool HP34970Poll::Recover(const DriverCall& call, std::stop_token stop)
 {
     CardSetup setup(call.index, stop);
@@ -114,7 +115,10 @@ bool HP34970Poll::Recover(const DriverCall& call, std::stop_token stop)
     if (!size)
         return false;
     const HPDeviceSettings& settings = HP34970Driver::SettingsOf(call.own);
-    if (*size > 0) {
+    const std::optional<bool> isSetUp = *size > 0 ? MeasuresListedChannels(call, settings, setup) : false;
+    if (!isSetUp)
+        return false;
+    if (*isSetUp) {
         SendHP34970ScanFormat(call.index);
         return true;
     }

@@ -52,6 +52,13 @@ std::vector<DeviceChannelInfo> MakeChannelTable(const HPDeviceSettings& settings
     return table;
 }
 
+void SendTrialScanFormat(CardSetup& setup)
+{
+    for (const char* command : {"FORM:READ:CHAN ON", "FORM:READ:TIME OFF", "FORM:READ:UNIT ON", "FORM:READ:ALARM OFF",
+                                "TRIG:COUNT 1", "TRIG:SOUR IMM"})
+        setup.Send(command);
+}
+
 DeviceStatus ReadChannels(const DriverCall& call, const HPDeviceSettings& settings)
 {
     CardSetup setup(call.index);
@@ -62,9 +69,7 @@ DeviceStatus ReadChannels(const DriverCall& call, const HPDeviceSettings& settin
         call.block.text = "The instrument did not confirm the setup of its channels.";
         return DEV_STATUS_ERROR;
     }
-    for (const char* command : {"FORM:READ:CHAN ON", "FORM:READ:TIME OFF", "FORM:READ:UNIT ON", "FORM:READ:ALARM OFF",
-                                "TRIG:COUNT 1", "TRIG:SOUR IMM"})
-        setup.Send(command);
+    SendTrialScanFormat(setup);
 
     const double timeout = GetDeviceTimeout(call.index);
     const RaisedTimeout raised(call.index, call.device.channels);
@@ -111,6 +116,24 @@ bool InitHP(int index, const HPDeviceSettings& settings, const std::stop_token& 
         return false;
     setup.Send("ROUT:SCAN (@" + settings.Family().MakeScanRuns(settings.cards) + ")");
     return true;
+}
+
+std::optional<bool> MeasuresListedChannels(const DriverCall& call, const HPDeviceSettings& settings, CardSetup& setup)
+{
+    SendTrialScanFormat(setup);
+    const RaisedTimeout raised(call.index, call.device.channels);
+    setup.Send("INIT");
+    std::optional<QByteArray> reply = setup.Ask("FETCH?", LongestReply);
+    // What is left of the questions before.
+    while (reply && !reply->contains(',') && !setup.IsStopped())
+        reply = setup.ReadLine(LongestReply);
+    if (!reply)
+        return std::nullopt;
+    const auto measured = [](const DeviceChannelInfo& channel) {
+        return std::tie(channel.name, channel.used, channel.unit);
+    };
+    return std::ranges::equal(MakeChannelTable(settings, ParseTrialScan(*reply)), call.device.channelInfo, {}, measured,
+                              measured);
 }
 
 DeviceStatus HP34970ReadDeviceInfo(const DriverCall& call, const HPDeviceSettings& settings)

@@ -2,6 +2,7 @@
 
 // Setting the instrument up, and what it then measures.
 
+#include "drivers/cards/card_setup.h"
 #include "drivers/hp34970/hp34970_settings.h"
 #include "drivers/kit/driver_call.h"
 
@@ -13,6 +14,9 @@ bool InitHP(int index, const HPDeviceSettings& settings, const std::stop_token& 
 
 /// The answer to `DEV_CMD_GET_DEVICE_INFO`: sets the instrument up and makes a trial scan, which tells the units.
 DeviceStatus HP34970ReadDeviceInfo(const DriverCall& call, const HPDeviceSettings& settings);
+
+/// Whether a trial scan has the channels and units of the channel table. Nothing when it gets no answer.
+std::optional<bool> MeasuresListedChannels(const DriverCall& call, const HPDeviceSettings& settings, CardSetup& setup);
 
 /// One form of a reading for all scans. Any thread that has the device selected; it does not wait.
 void SendHP34970ScanFormat(int index);

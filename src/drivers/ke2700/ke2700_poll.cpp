@@ -40,7 +40,10 @@ void ResetConnection(const QString& host)
 
 } // namespace
 
-KE2700Poll::KE2700Poll() : CardPoll({.timeoutRestarts = true, .recoveryPause = RecoveryPause}) {}
+KE2700Poll::KE2700Poll()
+    : CardPoll({.timeoutRestarts = true, .recoveryPause = RecoveryPause, .recoveryChecksSetup = true})
+{
+}
 
 std::span<const Card> KE2700Poll::CardsOf(const DriverCall& call) const
 {

@@ -11,7 +11,10 @@ constexpr double RecoveryPause = 5;
 
 } // namespace
 
-KE3700Poll::KE3700Poll() : CardPoll({.timeoutRestarts = true, .recoveryPause = RecoveryPause}) {}
+KE3700Poll::KE3700Poll()
+    : CardPoll({.timeoutRestarts = true, .recoveryPause = RecoveryPause, .recoveryChecksSetup = true})
+{
+}
 
 std::span<const Card> KE3700Poll::CardsOf(const DriverCall& call) const
 {

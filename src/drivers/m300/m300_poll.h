@@ -3,10 +3,10 @@
 #include "drivers/cards/card_poll.h"
 #include "drivers/m300/m300_settings.h"
 
-/// A scan, whose readings come as one line. After a failure the instrument is set up anew.
+/// A scan, whose readings come as one line. After a failure or a suspension the instrument is set up anew.
 class M300Poll : public CardPoll {
 public:
-    M300Poll() : CardPoll({.recoveryPause = 0}) {}
+    M300Poll() : CardPoll({.recoveryPause = 0, .recoveryChecksSetup = true}) {}
 
 protected:
     std::span<const Card> CardsOf(const DriverCall& call) const override;

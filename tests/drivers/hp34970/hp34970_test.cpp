@@ -149,13 +149,14 @@ TEST_F(SwitchUnits, AreMeasuredAgainWhenTheyComeBack)
     GetDevice(index).timeout = 1;
     // A converter may still hold an empty line and the late answer of a port.
     peer.greeting = "\n+0\n";
-    for (const bool hasLostItsSetup : {false, true}) {
-        SCOPED_TRACE(hasLostItsSetup);
+    for (const char* change : {"", "*RST", "SENS:FUNC \"VOLT:AC\",(@101)"}) {
+        SCOPED_TRACE(change);
+        const bool hasLostItsSetup = *change != 0;
         const int setups = unit.CountOf("*RST");
         peer.Vanish();
         EXPECT_EQ(PollDevice(index), DEV_STATUS_ERROR);
         if (hasLostItsSetup)
-            unit.Respond("*RST");
+            unit.Respond(change);
         peer.Return();
         unit.Serve(peer);
         EXPECT_TRUE(Eventually([&] {
@@ -163,7 +164,7 @@ TEST_F(SwitchUnits, AreMeasuredAgainWhenTheyComeBack)
             return PollDevice(index) == DEV_STATUS_DONE;
         }));
         EXPECT_EQ(ScanText(GetDevice(index)), "101VDC:101 301:5 302:5 303:1234");
-        EXPECT_EQ(unit.CountOf("*RST"), setups + (hasLostItsSetup ? 2 : 0));
+        EXPECT_EQ(unit.CountOf("*RST"), setups + (hasLostItsSetup ? 1 : 0) + (change == QByteArray("*RST")));
     }
 }
 

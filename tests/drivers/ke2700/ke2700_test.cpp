@@ -2,6 +2,7 @@
 #include "drivers/kit/device_jobs.h"
 #include "drivers/kit/management/device_editing.h"
 #include "engine/devices/commands/command_processor.h"
+#include "engine/devices/connection/device_suspension.h"
 #include "engine/devices/connection/wired_devices.h"
 #include "engine/devices/io_lists/digital_outputs.h"
 #include "engine/devices/io_lists/io_lists.h"
@@ -356,6 +357,25 @@ TEST_F(ScannerMultimeters, AreSetUpAnewWhenTheyComeBack)
     }));
     EXPECT_EQ(instrument.CountOf("*RST"), setups + 1);
     EXPECT_EQ(ScanText(GetDevice(index)), "101V:101 102V:102");
+}
+
+TEST_F(ScannerMultimeters, AreSetUpAnewWhenSomebodyMayHaveUsedThemDuringASuspension)
+{
+    Connect({SmallCard});
+    KeepChannels(0, 2);
+    const auto project = engine.MakeProject(index);
+    ASSERT_EQ(engine.Start(*project), StartResult::Started) << user.shown.join('\n').toStdString();
+    const auto hasValue = [&] {
+        engine.Run(1);
+        return project->channels[0].run.current.IsValid();
+    };
+    EXPECT_TRUE(Eventually(hasValue));
+    ASSERT_TRUE(SuspendDevice(index, SuspendMode::Skipped));
+    engine.Run(3);
+    const int setups = instrument.CountOf("*RST");
+    ASSERT_TRUE(SuspendDevice(index, SuspendMode::Running));
+    EXPECT_TRUE(Eventually([&] { return hasValue() && instrument.CountOf("*RST") == setups + 1; }));
+    engine.Stop(*project);
 }
 
 TEST_F(ScannerMultimeters, AnOutageCostsOthersNothing)
