@@ -11,6 +11,7 @@ namespace {
 /// Some pyrometers call the optical density otherwise. Their versions begin so.
 constexpr char OtherVersions[] = "55";
 constexpr char OtherDensityCommand[] = "dd";
+constexpr double RecoveryPause = 2;
 
 void Trace(const DriverCall& call, const char* pattern, QByteArrayView text)
 {
@@ -19,11 +20,30 @@ void Trace(const DriverCall& call, const char* pattern, QByteArrayView text)
         TraceCategory(Category, Format(pattern, call.index, call.device.name, QString::fromLatin1(text.trimmed())));
 }
 
+void SendSettings(int index, const MetisSettings& settings)
+{
+    // It has two digits for the emissivity, and takes 0 for all.
+    AskMetis(index, FormatBytes("em%02d", settings.emissivityPercent % MetisSettings::FullEmissivity));
+    AskMetis(index, FormatBytes("ez%d", settings.expositionIndex));
+}
+
 class MetisPoll : public SteppedPoll {
 public:
-    explicit MetisPoll(std::vector<MetisValue> values) : m_values(std::move(values)) {}
+    explicit MetisPoll(std::vector<MetisValue> values)
+        : SteppedPoll({.recoveryPause = RecoveryPause, .recoveryChecksSetup = true}), m_values(std::move(values))
+    {
+    }
 
 private:
+    /// The pyrometer may have been set otherwise or replaced.
+    bool Recover(const DriverCall& call, std::stop_token) override
+    {
+        if (!AskMetis(call.index, "sn"))
+            return false;
+        SendSettings(call.index, MetisDriver::SettingsOf(call.own));
+        return true;
+    }
+
     /// The first request is empty: with it begins the rest before the first command.
     Request MakeRequest(const DriverCall& call, int number) override
     {
@@ -51,13 +71,6 @@ private:
     const std::vector<MetisValue> m_values;
     QByteArray m_command;
 };
-
-void SendSettings(int index, const MetisSettings& settings)
-{
-    // It has two digits for the emissivity, and takes 0 for all.
-    AskMetis(index, FormatBytes("em%02d", settings.emissivityPercent % MetisSettings::FullEmissivity));
-    AskMetis(index, FormatBytes("ez%d", settings.expositionIndex));
-}
 
 } // namespace
 

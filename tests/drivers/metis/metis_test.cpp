@@ -107,6 +107,7 @@ TEST_F(Metis, ComesBackAfterASilence)
     EXPECT_FLOAT_EQ(outage.lastValue, 234.5f);
     EXPECT_GE(outage.missedScans, 5);
     EXPECT_EQ(outage.scansLostByOthers, 0);
+    EXPECT_EQ(commands.count("01em00 01ez4 "), 2) << "the pyrometer may have been replaced";
 }
 
 TEST(MetisSettings, KeepTheirLines)
