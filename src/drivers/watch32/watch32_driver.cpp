@@ -19,12 +19,24 @@ constexpr int ValuesTraceCategory = 140;
 constexpr int LongestLine = 200;
 constexpr int SpareLines = 5;
 constexpr double PortWaitSeconds = 5;
+constexpr double RecoveryPause = 2;
 
 class Watch32Poll : public SteppedPoll {
 public:
-    explicit Watch32Poll(const Watch32Settings& settings) : m_channels(settings.channels) {}
+    explicit Watch32Poll(const Watch32Settings& settings)
+        : SteppedPoll({.recoveryPause = RecoveryPause, .recoveryChecksSetup = true}), m_channels(settings.channels)
+    {
+    }
 
 private:
+    bool Recover(const DriverCall& call, std::stop_token) override
+    {
+        const std::optional<Watch32Settings> station = AskWatch32Configuration(call.index);
+        if (station)
+            KeepsSetup(call, Watch32Driver::SettingsOf(call.own).HasSameUnits(station->channels));
+        return station.has_value();
+    }
+
     Request MakeRequest(const DriverCall&, int) override
     {
         return {.bytes = "D\n", .longestReply = (static_cast<int>(m_channels.size()) + SpareLines) * LongestLine};

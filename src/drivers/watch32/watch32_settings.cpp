@@ -23,6 +23,14 @@ bool Watch32Settings::HasSameNames(const std::vector<Watch32ChannelInfo>& other)
     return std::ranges::equal(channels, other, {}, &Watch32ChannelInfo::name, &Watch32ChannelInfo::name);
 }
 
+bool Watch32Settings::HasSameUnits(const std::vector<Watch32ChannelInfo>& other) const
+{
+    return std::ranges::none_of(channels, [&other](const Watch32ChannelInfo& channel) {
+        const auto found = std::ranges::find(other, channel.replyKey, &Watch32ChannelInfo::replyKey);
+        return found != other.end() && found->unit != channel.unit;
+    });
+}
+
 void Watch32Settings::UpdateChannels(const std::vector<Watch32ChannelInfo>& fromStation)
 {
     std::vector<Watch32ChannelInfo> updated = fromStation;

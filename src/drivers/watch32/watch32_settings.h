@@ -26,6 +26,8 @@ struct Watch32Settings : DriverData {
     /// As projects know them.
     QStringList ChannelNames() const;
     bool HasSameNames(const std::vector<Watch32ChannelInfo>& other) const;
+    /// Of the channels that both have, by their reply keys.
+    bool HasSameUnits(const std::vector<Watch32ChannelInfo>& other) const;
     /// Takes over what the station says of them, and keeps the decimals.
     void UpdateChannels(const std::vector<Watch32ChannelInfo>& fromStation);
 

@@ -117,6 +117,11 @@ std::optional<Watch32Settings> ReadWatch32Configuration(int index)
     if (!opened)
         return std::nullopt;
     const auto logOut = qScopeGuard([index] { LogOutOfWatch32(index); });
+    return AskWatch32Configuration(index);
+}
+
+std::optional<Watch32Settings> AskWatch32Configuration(int index)
+{
     // What a poll has left on the connection of a measurement.
     FlushDeviceInput(index);
     StringToDevice(index, "I\n");

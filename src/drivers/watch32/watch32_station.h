@@ -22,6 +22,8 @@ void LogOutOfWatch32(int index);
 Watch32Settings ParseWatch32Configuration(QByteArrayView reply);
 /// Opens the station. Nothing when it doesn't answer.
 std::optional<Watch32Settings> ReadWatch32Configuration(int index);
+/// The same of a station that is open and selected.
+std::optional<Watch32Settings> AskWatch32Configuration(int index);
 
 /// The channel's value in the reply to "D".
 DeviceScanValue FindWatch32Value(QByteArrayView reply, const Watch32ChannelInfo& channel);

@@ -25,16 +25,18 @@ public:
     TcpPeer peer;
     QByteArray password = "58846519";
     QByteArray values;
+    QByteArray cellarUnit = "\xB0"
+                            "C";
     std::int32_t firstScan = 0;
     std::atomic<std::int32_t> requestedStart = 0;
     std::atomic<std::int32_t> requestedEnd = 0;
     int damagedBlock = -1;
 
 private:
-    static QByteArray Configuration()
+    QByteArray Configuration() const
     {
-        return "[ALLGEMEIN]\r\nSerial=W-77\r\n[KANAELE]\r\n1|T|1;Cellar;\xB0"
-               "C\r\n1|T|10;Attic;\xB0"
+        return "[ALLGEMEIN]\r\nSerial=W-77\r\n[KANAELE]\r\n1|T|1;Cellar;" + cellarUnit +
+               "\r\n1|T|10;Attic;\xB0"
                "C\r\n"
                "1|DZ|2;Rain;mm\r\n2|T|1;Yard;\xB0"
                "C\r\n2|H|3;Yard;keine Einheit\r\n\x03";

@@ -1,6 +1,7 @@
 #include "common/time/time_zone.h"
 #include "drivers/watch32/watch32_driver.h"
 #include "drivers/watch32/watch32_station.h"
+#include "engine/acquisition/engine/device_control.h"
 #include "engine/devices/commands/command_processor.h"
 #include "engine/devices/config/local_config.h"
 #include "engine/devices/connection/wired_devices.h"
@@ -107,6 +108,34 @@ TEST_F(Watch32, LogsInAgainAfterAnOutage)
         engine.clock.Advance(6);
         return Poll() == "21.5 (4) (4) (4) (4)";
     }));
+}
+
+TEST_F(Watch32, HasNoValuesUnderAnOldUnitAfterAnOutage)
+{
+    TakeChannels();
+    station.values = "21.5;F:0;1|T|1\r\n";
+    const auto project = engine.MakeProject(index);
+    ASSERT_EQ(engine.Start(*project), StartResult::Started) << user.shown.join('\n').toStdString();
+    const auto reaches = [&](const std::function<bool()>& state) {
+        return Eventually([&] {
+            engine.Run(0.5, 0.05);
+            return state();
+        });
+    };
+    const auto hasValue = [&] { return project->channels[0].run.current.IsValid(); };
+    EXPECT_TRUE(reaches(hasValue));
+    station.peer.Vanish();
+    EXPECT_TRUE(reaches([&] { return !hasValue(); }));
+    station.cellarUnit = "\xB0"
+                         "F";
+    station.peer.Return();
+    station.Serve();
+    EXPECT_TRUE(reaches([&] { return device().lastStatus == DEV_STATUS_CONTINUE; }));
+    engine.Run(3, 0.05);
+    EXPECT_FALSE(hasValue());
+    EXPECT_TRUE(ReadDeviceInfo(index, true).ok);
+    EXPECT_TRUE(reaches(hasValue));
+    engine.Stop(*project);
 }
 
 TEST_F(Watch32, DownloadsWithTheLocalTimeOfTheSeason)
