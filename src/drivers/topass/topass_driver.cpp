@@ -29,7 +29,7 @@ public:
         int place = 0;
         for (const ToPassDeviceInfo& device : settings.devices) {
             for (const ToPassChannelInfo& channel : device.channels)
-                m_places[{device.name, channel.name}] += place++;
+                m_places[{device.name, channel.name}].push_back({place++, channel.unit.trimmed()});
         }
     }
 
@@ -64,13 +64,19 @@ private:
                 if (places == m_places.constEnd())
                     continue;
                 const int repeat = places->size() > 1 ? repeats[places.key()]++ : 0;
-                if (std::isfinite(channel.value))
-                    SetScanValue(record, places->value(repeat, -1), ValueStatus::Valid, channel.value);
+                const Place place = places->value(repeat);
+                // The unit can be changed at the instrument.
+                if (std::isfinite(channel.value) && channel.unit.trimmed() == place.unit)
+                    SetScanValue(record, place.channel, ValueStatus::Valid, channel.value);
             }
         }
     }
 
-    QHash<std::pair<QString, QString>, QList<int>> m_places;
+    struct Place {
+        int channel = -1;
+        QString unit;
+    };
+    QHash<std::pair<QString, QString>, QList<Place>> m_places;
 };
 
 } // namespace

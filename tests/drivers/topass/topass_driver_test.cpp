@@ -53,6 +53,13 @@ TEST_F(ToPassUnits, GiveEachChannelItsOwnValue)
     EXPECT_EQ(Poll(), "Oven1°C:(4) Oven2°C:22.5 Temperatu1K:(4) Temperatu4K:400");
 }
 
+TEST_F(ToPassUnits, HaveNoValuesUnderAnOldUnit)
+{
+    Connect();
+    unit.subDevices[0].channels[0] = {"1", "%B0F", "70.7"};
+    EXPECT_EQ(Poll(), "Oven1°C:(4) Oven2°C:22.5");
+}
+
 TEST_F(ToPassUnits, RecordTheValuesOfSubDevicesWithOneName)
 {
     unit.subDevices.push_back(unit.subDevices[0]);
