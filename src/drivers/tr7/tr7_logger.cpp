@@ -116,23 +116,28 @@ std::optional<QByteArray> AskTR7(int index, TR7Command command, QByteArrayView d
 std::optional<TR7Information> ReadTR7Information(int index)
 {
     const std::optional<QByteArray> data = AskTR7(index, TR7Command::Information);
-    if (!data || data->size() < InformationSize)
+    return data ? ParseTR7Information(*data) : std::nullopt;
+}
+
+std::optional<TR7Information> ParseTR7Information(QByteArrayView data)
+{
+    if (data.size() < InformationSize)
         return std::nullopt;
     TR7Information information{
-        .interval = WordAt(*data, 0),
+        .interval = WordAt(data, 0),
         .serialNumber = {},
-        .mode = static_cast<std::uint8_t>((*data)[ModePosition]),
-        .started = (*data)[StartedPosition] != 0,
-        .elapsedSeconds = WordAt(*data, ElapsedPosition),
+        .mode = static_cast<std::uint8_t>(data[ModePosition]),
+        .started = data[StartedPosition] != 0,
+        .elapsedSeconds = WordAt(data, ElapsedPosition),
         .channels = {},
     };
-    QByteArray serialNumber = data->mid(SerialPosition, AddressSize);
+    QByteArray serialNumber = data.sliced(SerialPosition, AddressSize).toByteArray();
     std::ranges::reverse(serialNumber);
     information.serialNumber = QString::fromLatin1(BytesToHex(serialNumber));
     for (int channel = 0; channel < MeasuredChannels; ++channel) {
-        const QByteArray name = data->mid(NamesPosition + channel * NameSize, NameSize);
+        const QByteArray name = data.sliced(NamesPosition + channel * NameSize, NameSize).toByteArray();
         information.channels.push_back(
-            {static_cast<std::uint8_t>((*data)[KindsPosition + channel]), FromCodePage(name.split('\0').front())});
+            {static_cast<std::uint8_t>(data[KindsPosition + channel]), FromCodePage(name.split('\0').front())});
         information.channels.back().name.remove(u'\r').remove(u'\n');
     }
     information.channels.push_back({TR7ChannelInfo::Battery, "Bat"});

@@ -58,6 +58,8 @@ struct TR7Information {
     bool CountsFromNow() const { return !started && mode == 1; }
 };
 std::optional<TR7Information> ReadTR7Information(int index);
+/// The data of the reply to `TR7Command::Information`. Nothing when they are too short.
+std::optional<TR7Information> ParseTR7Information(QByteArrayView data);
 
 enum class TR7Start {
     Started,

@@ -2,8 +2,9 @@
 
 #include "common/log/log.h"
 #include "common/time/clock.h"
+#include "drivers/kit/device_channels.h"
 #include "drivers/kit/downloads/gap_downloader.h"
-#include "drivers/tr7/tr7_logger.h"
+#include "engine/acquisition/engine/zel.h"
 #include "engine/devices/commands/command_processor.h"
 
 #include <QtEndian>
@@ -28,18 +29,24 @@ TR7Poll::TR7Poll(const TR7DeviceInfo& settings)
 SteppedPoll::Request TR7Poll::MakeRequest(const DriverCall& call, int number)
 {
     m_answered = false;
-    m_request = MakeTR7Request(call.device.serial, number == 0 ? TR7Command::Values : TR7Command::Battery);
+    if (number == 0)
+        m_command = m_isSetupKnown ? TR7Command::Values : TR7Command::Information;
+    else
+        m_command = m_command == TR7Command::Information ? TR7Command::Values : TR7Command::Battery;
+    m_request = MakeTR7Request(call.device.serial, m_command);
     return {.bytes = m_request, .longestReply = LongestReply};
 }
 
-SteppedPoll::Reply TR7Poll::TakeReply(const DriverCall& call, int number, QByteArrayView received, ScanRecord record)
+SteppedPoll::Reply TR7Poll::TakeReply(const DriverCall& call, int, QByteArrayView received, ScanRecord record)
 {
-    const TR7Reply reply = TR7Reply::Parse(received, number == 0 ? TR7Command::Values : TR7Command::Battery);
+    const TR7Reply reply = TR7Reply::Parse(received, m_command);
     if (reply.state != TR7Reply::State::Complete)
         return reply.state == TR7Reply::State::Incomplete ? Reply::Incomplete : Reply::Invalid;
-    if (reply.data.size() < (number == 0 ? ValuesSize : BatterySize))
+    if (m_command == TR7Command::Information)
+        return TakeInformation(call, reply.data);
+    if (reply.data.size() < (m_command == TR7Command::Values ? ValuesSize : BatterySize))
         return Reply::Invalid;
-    if (number == 0) {
+    if (m_command == TR7Command::Values) {
         const auto values = DecodeTR7Values(reply.data);
         if (std::ranges::count(values, ValueStatus::Overflow, &DeviceScanValue::status) > 0)
             return Reply::Invalid;
@@ -51,6 +58,19 @@ SteppedPoll::Reply TR7Poll::TakeReply(const DriverCall& call, int number, QByteA
     m_answered = true;
     StoreRest(call, record);
     return Reply::TakenLast;
+}
+
+/// Its temperatures can be switched between two units.
+SteppedPoll::Reply TR7Poll::TakeInformation(const DriverCall& call, QByteArrayView data)
+{
+    const std::optional<TR7Information> information = ParseTR7Information(data);
+    if (!information)
+        return Reply::Invalid;
+    KeepsSetup(call, std::ranges::equal(m_settings.channels, information->channels, {}, &TR7ChannelInfo::kind,
+                                        &TR7ChannelInfo::kind));
+    m_isSetupKnown = true;
+    m_answered = true;
+    return Reply::Taken;
 }
 
 double TR7Poll::Pause(const DriverCall&)
@@ -69,8 +89,11 @@ void TR7Poll::StoreRest(const DriverCall& call, ScanRecord record) const
 
 DeviceStatus TR7Poll::GetData(const DriverCall& call)
 {
-    if (call.device.pollStep == 0 && call.device.retryCount == 0)
+    if (call.device.pollStep == 0 && call.device.retryCount == 0) {
         m_values.reset();
+        if (m_connectionLost || call.device.lastStatus == DEV_STATUS_NOT_AVAILABLE)
+            m_isSetupKnown = false;
+    }
     DeviceStatus status = Step(call);
     if (status == DEV_STATUS_ERROR && m_values && m_battery) {
         DeliverWithFormerBattery(call);
@@ -98,7 +121,7 @@ void TR7Poll::DeliverWithFormerBattery(const DriverCall& call)
 void TR7Poll::QueueGap(const DriverCall& call)
 {
     GapDownloader* const gaps = GapDownloader::Of(call.device.type);
-    if (!gaps || !IsGapFillingAfterReconnectOn())
+    if (!gaps || !IsGapFillingAfterReconnectOn() || TheEngine().channelsUnknown[call.index])
         return;
     const double delay = 2.0 * m_settings.interval;
     gaps->Queue(call.index, {m_lastGoodPoll, GetLocalTimeSeconds() + delay}, delay);

@@ -5,6 +5,7 @@
 #include "drivers/tr7/tr7_driver.h"
 #include "drivers/tr7/tr7_logger.h"
 #include "drivers/tr7/tr7_memory.h"
+#include "engine/acquisition/engine/zel.h"
 #include "engine/devices/commands/command_processor.h"
 #include "engine/devices/config/device_gap_file.h"
 #include "engine/devices/config/local_config.h"
@@ -124,6 +125,23 @@ TEST_F(TR7, DeliversBothChannelsTheBatteryAndTheSerialNumber)
     });
     EXPECT_EQ(Poll(), "failed");
     Edit([](TR7Simulator& each) { EXPECT_EQ(each.commands, "33"); });
+}
+
+TEST_F(TR7, HasNoValuesUnderAnOldUnitAfterAnOutage)
+{
+    Prepare();
+    EXPECT_EQ(Poll(), "10 (1) 3.6 5");
+    device().retries = 0;
+    device().timeout = 1;
+    for (const char kind : {'\x0D', '\x0E'}) {
+        Edit([kind](TR7Simulator& each) {
+            each.mute['3'] = 1;
+            each.kinds[0] = kind;
+        });
+        EXPECT_EQ(Poll(), "failed");
+        EXPECT_EQ(Poll(), "10 (1) 3.6 5");
+        EXPECT_EQ(TheEngine().channelsUnknown[index], kind == '\x0E');
+    }
 }
 
 TEST_F(TR7, TellsChannelsApartWhoseNamesBeginAlike)
