@@ -84,7 +84,10 @@ bool NumRecords::Update()
 std::int64_t NumRecords::DropDeleted()
 {
     RecordedDataReader reader(*m_project, {.file = m_source.file, .evaluate = false});
-    const std::int64_t deleted = reader.HasData() ? std::max<std::int64_t>(-AllBlocks(reader).first, 0) : 0;
+    if (!reader.HasData())
+        return 0;
+    const RecordSpan left = AllBlocks(reader);
+    const std::int64_t deleted = left.count == 0 ? m_count : std::max<std::int64_t>(-left.first, 0);
     if (deleted > 0)
         Update();
     return deleted;

@@ -281,6 +281,8 @@ void NumView::Redraw()
             return CloseForMissingFile();
         const bool lacksFirst = rows->empty() || rows->front().record > m_firstRow;
         if (const std::int64_t deleted = lacksFirst ? m_table.records.DropDeleted() : 0; deleted > 0) {
+            if (m_table.records.Count() == 0)
+                return CloseForMissingFile();
             m_firstRow = std::max<std::int64_t>(m_firstRow - deleted, 0);
             m_selector.Clear();
             return Redraw();

@@ -298,6 +298,21 @@ TEST_F(NumericWindow, ItsTopIsTheOldestScanThatARunningSeriesHasLeft)
     EXPECT_EQ(ScanInRow(static_cast<int>(Rows().size()) - 1), 299);
 }
 
+TEST_F(NumericWindow, ClosesWhenARunningSeriesHasDeletedAllThatItShows)
+{
+    RecordAutoFiles();
+    Show(NumViewSettings{.range = TimeRange{Start, Start + 299}});
+    ASSERT_EQ(ScanInRow(0), 0);
+    const std::vector shown = project->autoFiles.list;
+    NextAutoFile();
+    Record(300, 100);
+    for (const AFInfo& file : shown)
+        QFile::remove(file.path);
+    ScanAutoFiles(*project);
+    Key(Qt::Key_Down);
+    EXPECT_TRUE(Closes());
+}
+
 TEST_F(NumericWindow, ClosesWhenNoFileIsLeft)
 {
     RecordAutoFiles();
