@@ -330,7 +330,7 @@ int main(int argc, char** argv)
     MeasureSilentDevice();
     MeasurePagePictures(*project);
     WriteAlarms(*project);
-    const XListView* view = nullptr;
+    XListView* view = nullptr;
     Measure("a log of 100,000 alarms", [&] {
         const MDIFrame* const frame = OpenWindow({.kind = WindowKind::AlarmHistory}, WindowReuse::AlwaysNew);
         view = frame ? dynamic_cast<XListView*>(frame->View()) : nullptr;
