@@ -43,11 +43,6 @@ int KeyValueResult::IntValue() const
     return value;
 }
 
-double KeyValueResult::DoubleValue() const
-{
-    return LeadingDouble(position.Rest());
-}
-
 QString KeyValueResult::TextValue() const
 {
     return FromStoredText(position.ScanToken(0, MaxTextValue));

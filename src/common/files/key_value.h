@@ -19,7 +19,6 @@ struct KeyValueResult {
     TextCursor position; ///< behind the line that holds the key
 
     int IntValue() const;
-    double DoubleValue() const;
     /// The value line, cut at 262 characters.
     QString TextValue() const;
 };

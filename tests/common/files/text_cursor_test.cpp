@@ -46,7 +46,6 @@ TEST(KeyValue, TheValueIsOnTheNextLine)
 {
     const QByteArray text = "\x01SPEED: ignored\n 42.5\r\nNAME:\r\nOven 1\r\nLAST:";
     EXPECT_EQ(FindKeyValue(text, "SPEED:")->IntValue(), 42);
-    EXPECT_EQ(FindKeyValue(text, "SPEED:")->DoubleValue(), 42.5);
     EXPECT_EQ(FindKeyValue(text, "NAME:")->TextValue(), "Oven 1");
     EXPECT_EQ(FindKeyValue(text, "LAST:")->IntValue(), 0);
     EXPECT_FALSE(FindKeyValue(text, "speed:"));

@@ -319,7 +319,6 @@ TEST(StoredValues, Codings)
     EXPECT_EQ(decode("00 feffffff", DeviceValueFormat::Int32), (ComputedValue{-1, 0}));
     EXPECT_EQ(decode("00 0001", DeviceValueFormat::Int16), (ComputedValue{128, 0}));
     EXPECT_EQ(decode("00 0001", DeviceValueFormat::Int32), std::nullopt);
-    EXPECT_EQ(EncodeFlaggedValue(IndexType::WholeSeconds, 12.9, true).toHex(), "0c000080");
     EXPECT_EQ(DecodeRangeMarker(8e31f), ValueStatus::Overflow);
     EXPECT_EQ(DecodeRangeMarker(2e31f), ValueStatus::NoData);
     EXPECT_EQ(DecodeRangeMarker(1e31f), ValueStatus::Valid);

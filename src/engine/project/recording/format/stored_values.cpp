@@ -106,19 +106,6 @@ ValueStatus DecodeRangeMarker(float value)
     return ValueStatus::Valid;
 }
 
-QByteArray EncodeFlaggedValue(IndexType storage, double value, bool invalid)
-{
-    constexpr std::uint32_t InvalidBit = 0x80000000;
-    ByteWriter writer;
-    if (GetRawValueSize(storage) == sizeof value) {
-        writer.Put(value);
-        writer.Put<std::uint8_t>(invalid);
-    } else {
-        writer.Put(static_cast<std::uint32_t>(TruncateToInt(value)) | (invalid ? InvalidBit : 0));
-    }
-    return writer.Bytes();
-}
-
 int StoredChannel::SlotSize() const
 {
     return 1 + ValueSize(coding);

@@ -4,8 +4,6 @@
 #include "engine/project/math/formula_evaluator.h"
 #include "engine/project/recording/format/block_format.h"
 
-#include <QByteArray>
-
 #include <cmath>
 
 // One channel's value in a block. Any thread; nothing here allocates, but for the last function.
@@ -50,7 +48,3 @@ bool PutChannelValue(const BlockFormat& format, WritableBlock block, const Store
 
 /// The status for which a driver delivers this number; `ValueStatus::Valid` for a real value.
 ValueStatus DecodeRangeMarker(float value);
-
-/// What a file that is being built holds for a value in the form of a time field: a double and a flag byte, or 31 bits
-/// and a flag bit.
-QByteArray EncodeFlaggedValue(IndexType storage, double value, bool invalid);
