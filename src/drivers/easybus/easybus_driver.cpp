@@ -4,11 +4,15 @@
 #include "drivers/easybus/easybus_logger.h"
 #include "drivers/easybus/easybus_memory.h"
 #include "drivers/easybus/easybus_names.h"
+#include "drivers/kit/device_channels.h"
 #include "drivers/kit/opened_device.h"
 #include "drivers/kit/recorder/recorder_clock.h"
 #include "drivers/kit/recorder/recorder_exchange.h"
+#include "engine/acquisition/engine/zel.h"
 #include "engine/devices/commands/command_processor.h"
 #include "engine/devices/connection/communication_test.h"
+
+#include <array>
 
 namespace {
 
@@ -24,9 +28,23 @@ public:
     explicit EasybusPoll(bool hasLogger) : m_hasLogger(hasLogger) {}
 
 private:
-    Request MakeRequest(const DriverCall& call, int) override
+    enum class Question {
+        Unit,
+        Type,
+        Value,
+    };
+
+    /// After an outage or a suspension the module may measure in another unit, or be another one.
+    Request MakeRequest(const DriverCall& call, int number) override
     {
-        m_request = MakeEasybusFrame(call.device.secAddress, EasybusCommand::ReadValue);
+        const bool isSetupKnown = !HasMissedScans() && call.device.lastStatus != DEV_STATUS_NOT_AVAILABLE;
+        if (number > 0)
+            m_question = m_question == Question::Unit ? Question::Type : Question::Value;
+        else
+            m_question = isSetupKnown ? Question::Value : Question::Unit;
+        m_request = m_question == Question::Value ? MakeEasybusFrame(call.device.secAddress, EasybusCommand::ReadValue)
+                                                  : MakeEasybusFrame(call.device.secAddress, EasybusCommand::Parameter,
+                                                                     std::array{static_cast<char>(AskedCode()), '\0'});
         // Late ones of other modules may come first.
         return {m_request, 4 * LongestEasybusReply};
     }
@@ -40,6 +58,8 @@ private:
         }
         if (reply.kind == EasybusReply::Kind::Incomplete)
             return Reply::Incomplete;
+        if (m_question != Question::Value)
+            return TakeSetup(call, reply);
         const std::optional<EasybusValue> value = EasybusValue::FromReply(reply);
         if (!value)
             return Reply::Invalid;
@@ -48,9 +68,29 @@ private:
         return Reply::TakenLast;
     }
 
+    EasybusCode AskedCode() const
+    {
+        return m_question == Question::Unit ? EasybusCode::Unit : EasybusCode::MeasurementType;
+    }
+
+    Reply TakeSetup(const DriverCall& call, const EasybusReply& reply)
+    {
+        if (!reply.IsFrame() || (reply.IsData() && reply.Byte(3) != static_cast<std::uint8_t>(AskedCode())))
+            return Reply::Invalid;
+        if (m_question == Question::Unit) {
+            m_unit = reply.Word();
+            return Reply::Taken;
+        }
+        const std::vector<EBChannelInfo>& channels = EasybusDriver::SettingsOf(call.own).channels;
+        KeepsSetup(call, !reply.IsData() || channels.empty() ||
+                             (channels.front().type == reply.Word() && channels.front().unit == m_unit));
+        return Reply::Taken;
+    }
+
     void ScanDone(const DriverCall& call) override
     {
-        if (!HasMissedScans() || !m_hasLogger || !IsGapFillingAfterReconnectOn())
+        if (!HasMissedScans() || !m_hasLogger || !IsGapFillingAfterReconnectOn() ||
+            TheEngine().channelsUnknown[call.index])
             return;
         const TimeValue start = LastDeliveryTime() > 0 ? LastDeliveryTime() : m_start;
         if (GapDownloader* const gaps = GapDownloader::Of(call.device.type))
@@ -59,6 +99,8 @@ private:
 
     const bool m_hasLogger;
     const TimeValue m_start = GetLocalTimeSeconds();
+    Question m_question = Question::Value;
+    int m_unit = 0;
     QByteArray m_request;
 };
 

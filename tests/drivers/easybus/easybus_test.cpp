@@ -234,6 +234,32 @@ TEST_F(Easybus, AGapAcrossTheEndOfSummerTimeIsReadWhole)
     EXPECT_EQ(memory.records.back().time, at(10));
 }
 
+TEST_F(Easybus, AModuleThatWasSetToAnotherUnitDuringAnOutageHasNoValuesUnderTheOldOne)
+{
+    Detect();
+    SetDeviceTimeout(index, 1);
+    const auto project = engine.MakeProject(index);
+    ASSERT_EQ(engine.Start(*project), StartResult::Started) << user.shown.join('\n').toStdString();
+    const auto reaches = [&](const std::function<bool()>& state) {
+        return Eventually([&] {
+            engine.Run(0.5, 0.05);
+            return state();
+        });
+    };
+    const auto hasValue = [&] { return project->channels[0].run.current.IsValid(); };
+    for (const int unit : {1, 2}) {
+        EXPECT_TRUE(reaches(hasValue));
+        line.StopServing();
+        EXPECT_TRUE(reaches([&] { return !hasValue(); }));
+        Edit([unit](EasybusModule& each) { each.unit = unit; });
+        module.Serve(line);
+    }
+    EXPECT_TRUE(reaches([this] { return device.lastStatus == DEV_STATUS_CONTINUE; }));
+    engine.Run(3, 0.05);
+    EXPECT_FALSE(hasValue());
+    engine.Stop(*project);
+}
+
 TEST_F(Easybus, AModuleThatHasReplacedAnotherDoesNotFillItsGap)
 {
     Detect();
