@@ -114,14 +114,18 @@ void ReadTimes(CProject& project, AFInfo& file)
 }
 
 /// The program was killed, or was in the alternative folder, before it could store the file's new place in the order.
-/// Then only the files themselves can tell which was recorded last.
-void ForgetPlaceIfBegunAnew(CProject& project, const AFInfo& listed, const AFInfo& file)
+/// Then only the files themselves can tell which was recorded last. `listed` is null for a file that the list lacks.
+/// Its place is right if it is the last one, which is stored as soon as the file is begun; else another folder's file
+/// of that name had it.
+void ForgetPlaceIfBegunAnew(CProject& project, const AFInfo* listed, const AFInfo& file)
 {
     constexpr double RoundingMargin = 0.001;
-    if (project.IsMeasuring() || std::abs(file.firstTime - listed.firstTime) <= RoundingMargin)
+    if (project.IsMeasuring() || (listed && std::abs(file.firstTime - listed->firstTime) <= RoundingMargin))
         return;
     const std::scoped_lock lock(AutoFileListLock());
-    project.autoFiles.recordedOrder.removeAll(listed.name);
+    QStringList& order = project.autoFiles.recordedOrder;
+    if (listed || (!order.isEmpty() && order.last() != file.name))
+        order.removeAll(file.name);
 }
 
 QHash<QString, AFInfo> ByPath(const std::vector<AFInfo>& list)
@@ -150,8 +154,7 @@ std::vector<AFInfo> ScanAll(CProject& project, std::vector<AFInfo> files, const 
             file = *old;
         else
             ReadTimes(project, file);
-        if (old != known.cend())
-            ForgetPlaceIfBegunAnew(project, *old, file);
+        ForgetPlaceIfBegunAnew(project, old == known.cend() ? nullptr : &*old, file);
     }
     std::ranges::stable_sort(files, {},
                              [](const AFInfo& file) { return std::pair(file.scanCount == 0, file.firstTime); });
@@ -177,7 +180,7 @@ std::optional<std::vector<AFInfo>> UpdateNewest(CProject& project, const std::ve
         if (entry < newest && file.fileTime == entry->fileTime && file.fileSize == entry->fileSize)
             continue;
         ReadTimes(project, file);
-        ForgetPlaceIfBegunAnew(project, *entry, file);
+        ForgetPlaceIfBegunAnew(project, &*entry, file);
         if (file.scanCount > 0)
             *entry = file;
     }
