@@ -319,6 +319,30 @@ TEST_F(MX100Recording, HasNoValueInAnotherUnitAfterAnOutageOrASuspension)
     }
 }
 
+TEST_F(MX100Recording, FollowsASetupThatTurnsAllChannelsOfAModuleOnOrOff)
+{
+    const auto turn = [this](int from, int to, bool on) {
+        for (int channel = from; channel <= to; ++channel)
+            unit->config.channels[channel - 1].valid = on;
+    };
+    const auto areValid = [this] {
+        return std::pair(project->channels[0].run.current.IsValid(), project->channels[10].run.current.IsValid());
+    };
+    turn(11, 14, false);
+    Start();
+    Record(3);
+    EXPECT_EQ(areValid(), std::pair(true, false));
+    turn(11, 14, true);
+    QueryDeviceInfo(index); // as after sending a setup
+    Record(3);
+    EXPECT_EQ(areValid(), std::pair(true, true));
+    turn(1, 10, false);
+    QueryDeviceInfo(index);
+    Record(3);
+    EXPECT_EQ(areValid(), std::pair(false, true));
+    engine.Stop(*project);
+}
+
 TEST_F(MX100Recording, AnInterruptionAtTheEndOfSummerTimeIsFilledOnBothSides)
 {
     const SummerClock clock(engine.clock);

@@ -51,7 +51,6 @@ bool MXAcquisition::Begin(const DriverCall& call, const MXDeviceConfig& settings
 {
     constexpr double PauseSeconds = 0.1;
     constexpr double AttemptsPerSecond = 20;
-    constexpr double MillisecondsPerSecond = 1000;
     MXUnit& unit = MXUnit::Of(call.index);
     ZelkMxConfig config{};
     ZelkMxStatus status{};
@@ -62,22 +61,10 @@ bool MXAcquisition::Begin(const DriverCall& call, const MXDeviceConfig& settings
     m_scans = call.own;
     m_emptyValues = m_scans.scanValues;
     m_lastExchange = GetPerformanceSeconds();
-
     m_positions.fill(-1);
-    std::array<MXFifo, ZELK_MX_FIFOS> fifos;
-    int position = 0;
-    for (const int channel : settings.InputChannels()) {
+    for (int position = 0; const int channel : settings.InputChannels())
         m_positions[channel - 1] = position++;
-        const int fifo = config.modules[MXSlotOfChannel(channel)].fifo;
-        if (config.channels[channel - 1].valid && fifo >= 0 && fifo < std::min(status.fifos, int{ZELK_MX_FIFOS}))
-            fifos[fifo].channels.push_back(channel);
-    }
-    for (int index = 0; index < ZELK_MX_FIFOS; ++index) {
-        fifos[index].index = index;
-        fifos[index].interval = status.intervals[index] / MillisecondsPerSecond;
-        if (!fifos[index].channels.empty() && fifos[index].interval > 0)
-            m_fifos.push_back(std::move(fifos[index]));
-    }
+    FindFifos(config, status);
 
     const auto hasData = [&unit](MXFifo& fifo) { return fifo.Update(unit) && fifo.last >= 0; };
     for (int attempt = 0; attempt <= AttemptsPerSecond * LongestInterval(); ++attempt) {
@@ -85,6 +72,30 @@ bool MXAcquisition::Begin(const DriverCall& call, const MXDeviceConfig& settings
             break;
     }
     return true;
+}
+
+/// Those that hold channels which are on. One that was in use goes on behind the scan delivered last.
+void MXAcquisition::FindFifos(const ZelkMxConfig& config, const ZelkMxStatus& status)
+{
+    constexpr double MillisecondsPerSecond = 1000;
+    std::array<MXFifo, ZELK_MX_FIFOS> fifos;
+    for (const int channel : m_settings->InputChannels()) {
+        const int fifo = config.modules[MXSlotOfChannel(channel)].fifo;
+        if (config.channels[channel - 1].valid && fifo >= 0 && fifo < std::min(status.fifos, int{ZELK_MX_FIFOS}))
+            fifos[fifo].channels.push_back(channel);
+    }
+    const std::vector<MXFifo> before = std::exchange(m_fifos, {});
+    for (int index = 0; index < ZELK_MX_FIFOS; ++index) {
+        MXFifo& fifo = fifos[index];
+        fifo.index = index;
+        fifo.interval = status.intervals[index] / MillisecondsPerSecond;
+        if (fifo.channels.empty() || fifo.interval <= 0)
+            continue;
+        const auto same = std::ranges::find(before, index, &MXFifo::index);
+        if (same != before.end() && same->interval == fifo.interval)
+            fifo.delivered = same->delivered;
+        m_fifos.push_back(std::move(fifo));
+    }
 }
 
 double MXAcquisition::ShortestInterval() const
@@ -134,7 +145,7 @@ DeviceStatus MXAcquisition::StartPoll(const DriverCall& call)
         return Enter(call, Phase::AwaitOtherJob, JobGraceSeconds);
     }
     m_activity = Activity::None;
-    m_wasSuspended |= call.device.lastStatus == DEV_STATUS_NOT_AVAILABLE;
+    m_mayHaveNewSetup |= call.device.lastStatus == DEV_STATUS_NOT_AVAILABLE;
     if (m_isLost) {
         if (GetPerformanceSeconds() >= m_nextAttempt &&
             StartDeviceJob(call.index,
@@ -251,9 +262,9 @@ void MXAcquisition::PlanRecords(double span, double sampleInterval, double time)
 
 MXAcquisition::Outcome MXAcquisition::ReadScans(const DriverCall& call, const std::stop_token& stop)
 {
-    if (!IsMeasuring(m_device) || (m_wasSuspended && !KeepsSetup(call)))
+    if (!IsMeasuring(m_device) || (m_mayHaveNewSetup && !KeepsSetup(call)))
         return Outcome::Lost;
-    m_wasSuspended = false;
+    m_mayHaveNewSetup = false;
     PlanRecords(m_span, m_sampleInterval, m_pollTime);
     bool hasData = false;
     for (MXFifo& fifo : m_fifos) {
@@ -330,11 +341,14 @@ void MXAcquisition::StoreValue(const MXFifo& fifo, std::int64_t end, const ZelkM
 // After a lost connection
 
 /// See `KeepsChannelTable`. Nothing when the unit does not answer.
-std::optional<bool> MXAcquisition::KeepsSetup(const DriverCall& call) const
+std::optional<bool> MXAcquisition::KeepsSetup(const DriverCall& call)
 {
+    MXUnit& unit = MXUnit::Of(call.index);
     ZelkMxConfig config{};
-    if (!MXUnit::Of(call.index).Call(&ZelkMxFunctions::getConfig, &config))
+    ZelkMxStatus status{};
+    if (!unit.Call(&ZelkMxFunctions::getConfig, &config) || !unit.Call(&ZelkMxFunctions::getStatus, &status))
         return std::nullopt;
+    FindFifos(config, status);
     return KeepsChannelTable(call, ListMXChannels(config, *m_settings));
 }
 
@@ -369,7 +383,7 @@ bool MXAcquisition::Reconnect(const DriverCall& call, const std::stop_token& sto
         WriteTrace("MX-InitDevice Error");
         return false;
     }
-    m_wasSuspended = false;
+    m_mayHaveNewSetup = false;
     if (*keepsSetup && IsGapFillingAfterReconnectOn())
         FillGap(call, stop);
     m_isLost = false;

@@ -27,6 +27,8 @@ public:
 
     double ShortestInterval() const;
     double LongestInterval() const;
+    /// The channels were read again, while no poll was under way.
+    void NoteNewSetup() { m_mayHaveNewSetup = true; }
     /// The unit numbers its scans anew. For a job.
     void ForgetScans();
 
@@ -68,7 +70,8 @@ private:
     void PlanRecords(double span, double sampleInterval, double time);
     bool Reconnect(const DriverCall& call, const std::stop_token& stop);
     void FillGap(const DriverCall& call, const std::stop_token& stop);
-    std::optional<bool> KeepsSetup(const DriverCall& call) const;
+    std::optional<bool> KeepsSetup(const DriverCall& call);
+    void FindFifos(const ZelkMxConfig& config, const ZelkMxStatus& status);
     void RetryAfter(double seconds);
 
     int m_device = 0;
@@ -89,7 +92,7 @@ private:
     std::vector<std::uint8_t> m_emptyValues;
     double m_spacing = 0; ///< Seconds from record to record.
 
-    bool m_wasSuspended = false;
+    bool m_mayHaveNewSetup = false;
     bool m_isLost = false;
     bool m_wasInUse = false; ///< By another program.
     double m_nextAttempt = 0;

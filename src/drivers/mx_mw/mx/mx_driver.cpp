@@ -116,6 +116,8 @@ DriverAnswer MXDriver::TestDevice(const DriverCall& call)
 
 DriverAnswer MXDriver::GetDeviceInfo(const DriverCall& call)
 {
+    if (MXAcquisition* const acquisition = AcquisitionOf(call.device))
+        acquisition->NoteNewSetup();
     return MXGetDeviceInfo(call, SettingsOf(call.own));
 }
 
