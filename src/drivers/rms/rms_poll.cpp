@@ -1,7 +1,9 @@
 #include "drivers/rms/rms_poll.h"
 
 #include "common/time/clock.h"
+#include "drivers/kit/device_channels.h"
 #include "drivers/kit/downloads/gap_downloader.h"
+#include "drivers/rms/rms_driver.h"
 #include "drivers/rms/rms_logger.h"
 #include "drivers/rms/rms_reports.h"
 #include "engine/devices/commands/command_processor.h"
@@ -20,7 +22,7 @@ constexpr int ValueSize = 4;
 } // namespace
 
 RMSPoll::RMSPoll(const RMSDeviceSettings& settings)
-    : m_sampleInterval(settings.sampleInterval), m_quantities(settings.quantities), m_start(GetLocalTimeSeconds())
+    : m_sampleInterval(settings.sampleInterval), m_start(GetLocalTimeSeconds())
 {
 }
 
@@ -44,16 +46,21 @@ SteppedPoll::Reply RMSPoll::TakeReply(const DriverCall& call, int, QByteArrayVie
         return Reply::Incomplete;
     if (const std::optional<int> battery = TheRMSReports().BatteryLevel(call.device.serial))
         SetScanValue(record, 0, ValueStatus::Valid, static_cast<float>(*battery));
-    for (std::size_t channel = 1; const int position : QuantityPositions) {
+    const std::vector<int>& quantities = RMSDriver::SettingsOf(call.own).quantities;
+    bool isSame = true;
+    for (std::size_t channel = 1; channel < quantities.size(); ++channel) {
+        const int position = QuantityPositions[channel - 1];
+        if (position + ValueOffset + ValueSize > size)
+            break;
         // The logger's probe can be exchanged for one that measures something else.
-        const bool isPresent = position + ValueOffset + ValueSize <= size && channel < m_quantities.size() &&
-                               static_cast<std::uint8_t>(data[position]) == m_quantities[channel];
-        if (isPresent) {
-            const DeviceScanValue value = DecodeRMSValue(data.sliced(position + ValueOffset, ValueSize));
-            SetScanValue(record, static_cast<int>(channel), value.status, value.value);
+        if (static_cast<std::uint8_t>(data[position]) != quantities[channel]) {
+            isSame = false;
+            continue;
         }
-        ++channel;
+        const DeviceScanValue value = DecodeRMSValue(data.sliced(position + ValueOffset, ValueSize));
+        SetScanValue(record, static_cast<int>(channel), value.status, value.value);
     }
+    KeepsSetup(call, isSame);
     return Reply::TakenLast;
 }
 

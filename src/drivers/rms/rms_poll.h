@@ -18,6 +18,5 @@ private:
     void ScanDone(const DriverCall& call) override;
 
     const int m_sampleInterval;
-    const std::vector<int> m_quantities;
     const double m_start;
 };

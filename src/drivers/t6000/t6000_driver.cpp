@@ -5,6 +5,7 @@
 #include "drivers/kit/stepped_poll.h"
 #include "drivers/t6000/t6000_transmitter.h"
 #include "engine/devices/connection/network_links.h"
+#include "engine/settings/messages/messages.h"
 
 namespace {
 
@@ -12,10 +13,7 @@ constexpr double DefaultTimeout = 5;
 
 class T6000Poll : public SteppedPoll {
 public:
-    explicit T6000Poll(const T6000Settings& settings)
-        : SteppedPoll({.connectionPerRequest = true}), m_channels(settings.channels)
-    {
-    }
+    T6000Poll() : SteppedPoll({.connectionPerRequest = true}) {}
 
 private:
     Request MakeRequest(const DriverCall&, int) override
@@ -23,21 +21,33 @@ private:
         return {.bytes = T6000ChannelRequest, .longestReply = T6000Reply::LongestReply};
     }
 
-    Reply TakeReply(const DriverCall&, int, QByteArrayView received, ScanRecord record) override
+    Reply TakeReply(const DriverCall& call, int, QByteArrayView received, ScanRecord record) override
     {
         const T6000Reply reply = T6000Reply::Parse(received);
         if (reply.state != T6000Reply::State::Complete)
             return reply.state == T6000Reply::State::Incomplete ? Reply::Incomplete : Reply::Invalid;
-        for (int number = -1; const T6000Channel& channel : T6000ParseChannels(reply.body)) {
+        const T6000Settings& settings = T6000Driver::SettingsOf(call.own);
+        T6000Settings shown;
+        for (const T6000Channel& channel : T6000ParseChannels(reply.body)) {
+            const std::size_t number = shown.channels.size();
+            shown.channels.push_back(channel.info);
             // Somebody may switch units and the view at the transmitter.
-            if (++number < std::ssize(m_channels) && m_channels[number] == channel.info)
-                SetScanValue(record, number, channel.value ? ValueStatus::Valid : ValueStatus::Error,
+            if (number < settings.channels.size() && settings.channels[number] == channel.info)
+                SetScanValue(record, static_cast<int>(number), channel.value ? ValueStatus::Valid : ValueStatus::Error,
                              channel.value.value_or(0));
         }
+        const bool hasSameTypes = settings.HasSameTypes(shown);
+        if (hasSameTypes)
+            KeepsSetup(call, settings.channels == shown.channels);
+        // The user has to choose, and the other channels go on.
+        else if (m_hasSameTypes)
+            AddDeviceMessage(MessageKind::DeviceConfigurationReadError, "the transmitter shows other channels",
+                             call.index);
+        m_hasSameTypes = hasSameTypes;
         return Reply::TakenLast;
     }
 
-    const std::vector<T6000ChannelInfo> m_channels;
+    bool m_hasSameTypes = true;
 };
 
 T6000Poll* PollOf(const DriverCall& call)
@@ -100,7 +110,7 @@ DriverAnswer T6000Driver::PrepareMeasurement(const DriverCall& call)
     if (PollOf(call))
         return DEV_STATUS_CONTINUE;
     MakeScanRecords(call);
-    call.own.driverRuntime = std::make_unique<T6000Poll>(SettingsOf(call.own));
+    call.own.driverRuntime = std::make_unique<T6000Poll>();
     return DEV_STATUS_CONTINUE;
 }
 

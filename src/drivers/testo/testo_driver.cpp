@@ -33,15 +33,19 @@ class TestoPoll : public SteppedPoll {
         if (!readings)
             return Reply::Invalid;
         const std::vector<DeviceChannelInfo>& table = call.device.channelInfo;
+        bool isSame = true;
         for (int channel = -1; const TestoReading& reading : *readings) {
             // The unit can be switched at the instrument.
-            if (++channel < std::ssize(table) && table[channel].unit != reading.unit)
+            if (++channel < std::ssize(table) && table[channel].unit != reading.unit) {
+                isSame = false;
                 continue;
+            }
             const double value = reading.Value();
             const bool isValid = std::abs(value) <= std::numeric_limits<float>::max();
             SetScanValue(record, channel, isValid ? ValueStatus::Valid : ValueStatus::Overflow,
                          isValid ? static_cast<float>(value) : 0);
         }
+        KeepsSetup(call, isSame);
         return Reply::TakenLast;
     }
 };

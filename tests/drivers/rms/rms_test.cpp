@@ -1,6 +1,7 @@
 #include "common/time/clock.h"
 #include "common/time/time_zone.h"
 #include "drivers/kit/downloads/gap_downloader.h"
+#include "drivers/kit/management/device_editing.h"
 #include "drivers/kit/opened_device.h"
 #include "drivers/rms/rms_driver.h"
 #include "drivers/rms/rms_logger.h"
@@ -153,6 +154,10 @@ TEST_F(RMS, AnotherProbeGivesNoValuesToTheChannelsOfTheOneBefore)
     }
     ASSERT_EQ(PollDevice(index), DEV_STATUS_DONE);
     EXPECT_EQ(ScanText(GetDevice(index)), "Bat%:(4) rH%:(4) T°C:21.25");
+    EXPECT_THAT(LoggedMessageKinds(), ElementsAre(MessageKind::DeviceConfigurationReadError));
+    QueryDeviceInfo(index); // as the program does every minute while it does not know the channels
+    ASSERT_EQ(PollDevice(index), DEV_STATUS_DONE);
+    EXPECT_EQ(ScanText(GetDevice(index)), "Bat%:(4) PhPa:45.5 T°C:21.25");
 }
 
 TEST_F(RMS, ThePushServerAnswersAsLoggersExpect)

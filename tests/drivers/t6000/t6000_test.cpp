@@ -1,11 +1,14 @@
+#include "drivers/kit/management/device_editing.h"
 #include "drivers/t6000/t6000_driver.h"
 #include "drivers/t6000/t6000_transmitter.h"
+#include "engine/acquisition/engine/zel.h"
 #include "engine/devices/commands/command_processor.h"
 #include "engine/devices/config/local_config.h"
 #include "engine/devices/connection/wired_devices.h"
 #include "platform/io/fixed_ports.h"
 #include "support/child_process.h"
 #include "support/data_file_decoder.h"
+#include "support/logged_messages.h"
 #include "support/test_engine.h"
 #include "support/test_folder.h"
 
@@ -153,8 +156,18 @@ TEST_F(T6000, FollowsWhatTheTransmitterIsSwitchedTo)
     EXPECT_EQ(Poll(), "41.5 68");
     show(humidity + celsius);
     EXPECT_EQ(Poll(), "41.5 (4)") << "no degrees of another kind";
+    EXPECT_TRUE(TheEngine().channelsUnknown[index]);
+    QueryDeviceInfo(index); // as the program does every minute while it does not know the channels
+    EXPECT_EQ(Poll(), "41.5 20");
+    EXPECT_FALSE(TheEngine().channelsUnknown[index]);
+    EXPECT_EQ(LoggedMessageKinds().size(), 1U);
+    show(humidity + humidity);
+    EXPECT_EQ(Poll() + ", " + Poll(), "41.5 (4), 41.5 (4)");
+    EXPECT_FALSE(TheEngine().channelsUnknown[index]) << "the humidity goes on";
+    EXPECT_EQ(LoggedMessageKinds().size(), 2U);
     show(fahrenheit + humidity);
     EXPECT_EQ(Poll(), "(4) (4)");
+    device().deviceInfoRead = false;
     EXPECT_EQ(SendDeviceCommand(DEV_CMD_GET_DEVICE_INFO, index), DEV_STATUS_CONFIG_DIFFERS);
 }
 

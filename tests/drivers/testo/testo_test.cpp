@@ -1,7 +1,10 @@
+#include "drivers/kit/management/device_editing.h"
+#include "engine/acquisition/engine/zel.h"
 #include "engine/devices/commands/command_processor.h"
 #include "engine/devices/connection/communication_test.h"
 #include "engine/devices/connection/wired_devices.h"
 #include "support/device_recording.h"
+#include "support/logged_messages.h"
 #include "support/outage.h"
 #include "support/scan_texts.h"
 #include "support/scripted_prompts.h"
@@ -80,18 +83,24 @@ TEST_F(Testo, AMissingChannelHasNoValueAndABadReplyNone)
     }
 }
 
-TEST_F(Testo, AReadingInAnotherUnitIsNoValue)
+TEST_F(Testo, AReadingInAnotherUnitIsNoValueUntilTheProgramKnowsTheUnit)
 {
     Serve(MakeReply(QByteArray::fromHex("0100150000"
-                                        "0300070000")));
+                                        "0300070000"
+                                        "0900050000")));
     Prepare();
     ASSERT_EQ(PollDevice(index), DEV_STATUS_DONE);
     // Somebody has switched the display to °F.
     Serve(MakeReply(QByteArray::fromHex("0200460000"
-                                        "0300070000")));
+                                        "0300070000"
+                                        "0900050000")));
     ASSERT_EQ(PollDevice(index), DEV_STATUS_DONE);
-    EXPECT_EQ(GetScanValue(GetScanRecord(device, 0), 0).status, ValueStatus::NoData);
-    EXPECT_EQ(GetScanValue(GetScanRecord(device, 0), 1).value, 7);
+    EXPECT_EQ(ScanText(device), "1°C:(4) 2%:7 3:5");
+    EXPECT_EQ(LoggedMessageKinds(), std::vector{MessageKind::DeviceConfigurationReadError});
+    QueryDeviceInfo(index); // as the program does every minute while it does not know the channels
+    ASSERT_EQ(PollDevice(index), DEV_STATUS_DONE);
+    EXPECT_EQ(ScanText(device), "1°F:70 2%:7 3:5");
+    EXPECT_FALSE(TheEngine().channelsUnknown[index]);
 }
 
 TEST_F(Testo, ComesBackAfterAnOutageThatCostsOthersNothing)

@@ -415,7 +415,8 @@ void QueryDeviceInfo(int index)
         return;
     }
     DeviceInterfaceData& device = GetDevice(index);
-    if (device.openState == OpenState::Closed)
+    // Some instruments have a connection for each request only.
+    if (device.openState == OpenState::Closed && !TheEngine().channelsUnknown[index])
         return;
     const WaitCursor cursor;
     // No poll may use a channel table that the driver has only begun, or whose order the projects do not know yet.
