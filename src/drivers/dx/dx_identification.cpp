@@ -167,16 +167,25 @@ DeviceStatus ReadDXChannelTable(const DriverCall& call, std::vector<DeviceChanne
     return status;
 }
 
+bool ReadDXLogScale(const DriverCall& call, int input, std::vector<DeviceChannelInfo>& table)
+{
+    const RecorderReply reply = AskRecorder(call.index, FormatBytes("SR %d?", input + 1));
+    TakeLogScale(reply.Data().value_or(QByteArray()), table[input]);
+    return reply.kind != RecorderReply::Kind::None;
+}
+
 bool ReadDXLogScales(const DriverCall& call, std::vector<DeviceChannelInfo>& table)
 {
-    const int inputs = std::min<int>(DXDriver::SettingsOf(call.own).analogCount, std::ssize(table));
-    for (int channel = 0; channel < inputs; ++channel) {
-        const RecorderReply reply = AskRecorder(call.index, FormatBytes("SR %d?", channel + 1));
-        if (reply.kind == RecorderReply::Kind::None)
+    for (int input = 0; input < CountDXInputs(call, table); ++input) {
+        if (!ReadDXLogScale(call, input, table))
             return false;
-        TakeLogScale(reply.Data().value_or(QByteArray()), table[channel]);
     }
     return true;
+}
+
+int CountDXInputs(const DriverCall& call, const std::vector<DeviceChannelInfo>& table)
+{
+    return std::min<int>(DXDriver::SettingsOf(call.own).analogCount, std::ssize(table));
 }
 
 QStringList MakeDXChannelNames(const DXConfiguration& configuration)

@@ -50,7 +50,8 @@ int MostGapScans(const DXSettingsInfo& settings, DeviceType type)
 } // namespace
 
 DXPoll::DXPoll()
-    : RecorderPoll({.timeoutRestarts = true, .recoveryPause = RecoveryPause, .recoveryChecksSetup = true}),
+    : RecorderPoll(
+          {.timeoutRestarts = true, .recoveryPause = RecoveryPause, .recoveryChecksSetup = true, .asksForSetup = true}),
       m_start(GetLocalTimeSeconds()), m_lastScan(GetPerformanceSeconds())
 {
 }
@@ -108,6 +109,22 @@ bool DXPoll::Recover(const DriverCall& call, std::stop_token stop)
         return true;
     // Rather a gap than no more scans at all.
     return ++m_failedFills >= MostFailedFills;
+}
+
+SetupAnswer DXPoll::AskForSetup(const DriverCall& call, int question)
+{
+    if (question == 0) {
+        m_listed.assign(call.device.channelInfo.size(), {});
+        if (ReadDXChannelTable(call, m_listed) == DEV_STATUS_ERROR)
+            return SetupAnswer::None;
+        KeepsChannelTable(call, m_listed);
+    } else if (!ReadDXLogScale(call, question - 1, m_listed)) {
+        return SetupAnswer::None;
+    }
+    if (question < CountDXInputs(call, m_listed))
+        return SetupAnswer::Partial;
+    KeepsWholeChannelTable(call, m_listed);
+    return SetupAnswer::Complete;
 }
 
 bool DXPoll::FillGap(const DriverCall& call, const std::stop_token& stop) const

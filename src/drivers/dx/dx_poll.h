@@ -21,6 +21,7 @@ protected:
     Reply TakeReply(const DriverCall& call, int number, QByteArrayView received, ScanRecord record) override;
     void ScanDone(const DriverCall& call) override;
     bool Recover(const DriverCall& call, std::stop_token stop) override;
+    SetupAnswer AskForSetup(const DriverCall& call, int question) override;
 
 private:
     // False when the recorder has fallen silent.
@@ -29,8 +30,9 @@ private:
     bool FetchScans(const DriverCall& call, TimeRange missed, GapScans& gap) const;
 
     const double m_start;
-    double m_lastScan;     ///< On the clock that nobody sets.
-    int m_failedFills = 0; ///< In a row.
+    double m_lastScan;                       ///< On the clock that nobody sets.
+    int m_failedFills = 0;                   ///< In a row.
+    std::vector<DeviceChannelInfo> m_listed; ///< What the recorder has told of its channels since the last scans.
     QByteArray m_command;
     qsizetype m_longestReply = 0;
     double m_scanInterval = 0;

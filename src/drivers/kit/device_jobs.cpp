@@ -1,6 +1,7 @@
 #include "drivers/kit/device_jobs.h"
 
 #include "common/log/guarded.h"
+#include "common/time/clock.h"
 #include "engine/devices/commands/command_processor.h"
 #include "engine/devices/connection/device_connection.h"
 #include "engine/devices/connection/device_io.h"
@@ -36,6 +37,17 @@ JobSlot& SlotOf(int index)
     return jobSlots.at(index);
 }
 
+/// False when the polls of other devices take longer than that.
+bool AwaitIdlePort(int index, double latest, const std::stop_token& stop)
+{
+    while (IsDevicePortPolled(index)) {
+        if (stop.stop_requested() || GetPerformanceSeconds() >= latest)
+            return false;
+        std::this_thread::sleep_for(StopCheckPause);
+    }
+    return true;
+}
+
 bool RunJob(int index, const DeviceJob& job, const std::stop_token& stop)
 {
     std::unique_lock dialogue(DialogueMutex(index), std::defer_lock);
@@ -58,17 +70,19 @@ bool RunJob(int index, const DeviceJob& job, const std::stop_token& stop)
 
 } // namespace
 
-bool StartDeviceJob(int index, DeviceJob job)
+bool StartDeviceJob(int index, DeviceJob job, std::optional<double> latestStart)
 {
     JobSlot& slot = SlotOf(index);
     if (slot.running.exchange(true))
         return false;
     DeselectDevice(index);
     const std::scoped_lock lock(slot.threadMutex);
-    slot.thread = std::jthread([index, &slot, job = std::move(job)](const std::stop_token& stop) {
+    slot.thread = std::jthread([index, &slot, job = std::move(job), latestStart](const std::stop_token& stop) {
         platform::SetThreadName("DeviceJob");
         platform::SetThreadPriority(platform::ThreadPriority::BelowNormal);
-        slot.succeeded = Guarded("DeviceJob", [&] { return RunJob(index, job, stop); });
+        slot.succeeded = Guarded("DeviceJob", [&] {
+            return (!latestStart || AwaitIdlePort(index, *latestStart, stop)) && RunJob(index, job, stop);
+        });
         slot.running = false;
     });
     return true;

@@ -121,6 +121,8 @@ DeviceStatus SteppedPoll::StartScan(const DriverCall& call)
     if (m_recovering || IsDeviceJobRunning(call.index))
         return AwaitJob(call);
     m_jobSeenSince.reset();
+    if (m_setupWatch.TakeSilence() && !m_rules.numberedReplies)
+        m_lateReplies.NoteTimeOut(call.device, false);
     if (IsDevicePortBusy(call.index))
         return DEV_STATUS_BUSY;
     if (!m_rules.connectionPerRequest) {
@@ -134,6 +136,7 @@ DeviceStatus SteppedPoll::StartScan(const DriverCall& call)
             return StartRecovery(call);
     }
     Trace(call, "GetData0");
+    m_scanStart = GetPerformanceSeconds();
     m_number = 0;
     BeginRecords(call);
     return NextRequest(call);
@@ -191,6 +194,7 @@ DeviceStatus SteppedPoll::TakePort(const DriverCall& call)
         if (selected == OpenResult::Ok) {
             Trace(call, "ReInitInterface OK");
             m_recoveryDue = m_rules.recoveryPause.has_value();
+            m_setupWatch.Restart();
             Reconnected(call);
         }
     }
@@ -422,6 +426,11 @@ DeviceStatus SteppedPoll::Deliver(const DriverCall& call)
     call.own.scanCount = std::max(m_records, 1);
     Finish(call, DEV_STATUS_DONE);
     ScanDone(call);
+    if (m_rules.asksForSetup) {
+        m_setupWatch.ScanDone(
+            call, GetPerformanceSeconds() - m_scanStart,
+            [this](const DriverCall& jobCall, int question) { return AskForSetup(jobCall, question); });
+    }
     m_lastDeliveryTime = call.own.requestTime;
     m_missedScans = false;
     return DEV_STATUS_DONE;

@@ -2,6 +2,7 @@
 
 #include "drivers/kit/driver.h"
 #include "drivers/kit/late_reply_guard.h"
+#include "drivers/kit/setup_watch.h"
 #include "engine/devices/table/scan_record.h"
 
 #include <stop_token>
@@ -24,6 +25,8 @@ struct PollRules {
     /// `Recover` finds out whether the instrument was set up anew. So it also follows a suspension of the device,
     /// during which somebody may have done that.
     bool recoveryChecksSetup = false;
+    /// `AskForSetup` finds out the same between two scans.
+    bool asksForSetup = false;
 };
 
 /// The poll of an instrument that answers requests, in steps that never wait: it takes the port, sends the scan's
@@ -80,6 +83,8 @@ protected:
     /// Sets the instrument up again, and may fetch what was missed. It runs as a job (device_jobs.h), so it may wait;
     /// no other hook is called meanwhile. See `PollRules::recoveryPause`.
     virtual bool Recover(const DriverCall&, std::stop_token) { return true; }
+    /// With `PollRules::asksForSetup`: see `SetupWatch::Question`. No other hook is called meanwhile.
+    virtual SetupAnswer AskForSetup(const DriverCall&, int /*question*/) { return SetupAnswer::None; }
 
     struct TimedRecord {
         ScanRecord values;
@@ -150,8 +155,10 @@ private:
 
     const PollRules m_rules;
     LateReplyGuard m_lateReplies;
+    SetupWatch m_setupWatch;
     bool m_asksSeveral = false; ///< In a scan, so that a late reply could pass for the answer to another question.
 
+    double m_scanStart = 0; ///< When the port was free for its first request.
     int m_number = 0;
     Request m_request;
     double m_requestTime = 0;

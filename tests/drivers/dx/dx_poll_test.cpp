@@ -50,7 +50,8 @@ protected:
         for (const int wanted = project.run.scanCount + count; project.run.scanCount < wanted;) {
             engine.Run(0.05, 0.05);
             // The clock must not outrun a recorder that is there.
-            for (int step = 0; step < 500 && device().pollStart && IsNetDeviceConnected(index); ++step) {
+            const auto isAsked = [this] { return device().pollStart || IsDeviceJobRunning(index); };
+            for (int step = 0; step < 500 && isAsked() && IsNetDeviceConnected(index); ++step) {
                 std::this_thread::sleep_for(std::chrono::milliseconds(1));
                 engine.Pass();
             }
@@ -229,6 +230,36 @@ TEST_F(DXPolls, AfterASuspensionInWhichItsRangesWereChangedNoReadingHasTheOldSca
     }
     Scan(*project, 3);
     EXPECT_FALSE(project->channels[0].run.current.IsValid());
+}
+
+TEST_F(DXPolls, ARangeThatIsChangedBetweenTwoScansLeavesNoReadingWithTheOldScale)
+{
+    const DXRecorder::Channel logarithmic{.number = 1, .range = "6VLog,0,6000,-2,4"};
+    const struct {
+        DXRecorder::Channel before, after;
+        QMap<QByteArray, QByteArray> answers = {};
+    } cases[] = {
+        {{.number = 1}, {.number = 1, .decimals = 3}},
+        {logarithmic, {.number = 1, .range = "6VLog,0,6000,-4,4"}},
+        {{.number = 1}, {.number = 1, .decimals = 3}, {{"FE 1", "E1 300 Not now\r\n"}}},
+    };
+    recorder.channels = {{1}, {2}};
+    Connect();
+    for (const auto& [before, after, answers] : cases) {
+        SCOPED_TRACE(&before - &cases[0].before);
+        Edit([&](DXRecorder& each) { each.channels[0] = before; });
+        const auto project = engine.MakeProject(index, Format("Range %d", after.decimals + !answers.isEmpty()));
+        ASSERT_EQ(engine.Start(*project), StartResult::Started) << user.shown.join('\n').toStdString();
+        Edit([&](DXRecorder& each) { each.answers = answers; });
+        Scan(*project, 3);
+        EXPECT_TRUE(project->channels[0].run.current.IsValid());
+        Edit([&](DXRecorder& each) { each.channels[0] = after; });
+        const double start = GetLocalTimeSeconds();
+        Scan(*project, 12);
+        EXPECT_EQ(project->channels[0].run.current.IsValid(), !answers.isEmpty());
+        EXPECT_NEAR(GetLocalTimeSeconds() - start, 12, 0.5) << "a scan was lost";
+        engine.Stop(*project);
+    }
 }
 
 TEST_F(DXPolls, AGapInWhichSummerTimeEndsIsFilledOnBothSides)

@@ -1,5 +1,6 @@
 #include "drivers/kit/stepped_poll.h"
 
+#include "common/time/clock.h"
 #include "drivers/kit/device_channels.h"
 #include "drivers/kit/device_jobs.h"
 #include "drivers/kit/recorder/recorder_exchange.h"
@@ -47,6 +48,11 @@ struct LinePoll : SteppedPoll {
     bool Recover(const DriverCall& call, std::stop_token) override
     {
         return AskRecorder(call.index, "setup").IsAccepted();
+    }
+    SetupAnswer AskForSetup(const DriverCall& call, int) override
+    {
+        const RecorderReply reply = AskRecorder(call.index, "range");
+        return reply.kind == RecorderReply::Kind::None ? SetupAnswer::None : SetupAnswer::Complete;
     }
     void ScanFailed(const DriverCall&) override { ++failures; }
     void ScanDone(const DriverCall&) override { gapsSeen += HasMissedScans(); }
@@ -474,6 +480,43 @@ TEST_F(SteppedPolls, LoginAndRecoveryRunBesideThePollsWhichEndMeanwhile)
     EXPECT_EQ(Outcome(), DEV_STATUS_DONE);
     EXPECT_EQ(logins, 2);
     EXPECT_EQ(poll.gapsSeen, 1);
+}
+
+TEST_F(SteppedPolls, TheSetupIsAskedForOnlyWhenNothingElseHasToWait)
+{
+    std::atomic<int> asked = 0;
+    QByteArray answer = "E0\r\n";
+    peer.Serve([&](const QByteArray& request) { return request == "range\r\n" ? (++asked, answer) : "3\n"; });
+    Prepare({.asksForSetup = true});
+    DeviceInterfaceData& neighbour = GetDevice(WireToTcp(devices.Add(MadeUpDriver::Type, 2), peer));
+    device.sampleInterval = 1;
+    device.timeout = ShortTimeout;
+    const auto scan = [&](double sinceDue) {
+        device.callStart = GetLocalTimeSeconds() - sinceDue;
+        device.pollStep = 0;
+        EXPECT_TRUE(Eventually([&] { return Steps(0.1) == DEV_STATUS_DONE; }));
+        EXPECT_EQ(Value(0), 3);
+    };
+    const auto isOver = [this] { return !IsDeviceJobRunning(index); };
+    scan(1);
+    EXPECT_TRUE(isOver()) << "the next scan would be late";
+    neighbour.pollStart = true;
+    scan(0);
+    std::this_thread::sleep_for(30ms);
+    EXPECT_EQ(asked, 0);
+    neighbour.pollStart = false;
+    EXPECT_TRUE(Eventually(isOver));
+    EXPECT_EQ(asked, 1);
+    scan(0);
+    EXPECT_TRUE(isOver()) << "just asked";
+
+    answer.clear();
+    for (int minute = 0; minute < 6; ++minute) {
+        clock.Advance(61);
+        scan(0);
+        EXPECT_TRUE(Eventually(isOver));
+    }
+    EXPECT_EQ(asked, 4) << "it does not answer that";
 }
 
 TEST_F(SteppedPolls, AConnectionForEachRequestGoesToTheMovedPort)

@@ -59,6 +59,8 @@ OpenResult SelectDevice(int index, double waitSeconds = 0);
 /// `NotPossible` when the station's echo was wrong; the port is free in any case.
 OpenResult DeselectDevice(int index);
 bool IsDevicePortBusy(int index);
+/// Whether another device on its port is being polled.
+bool IsDevicePortPolled(int index);
 /// The text that opens or closes the device's station; empty for a type that has none.
 QByteArray MakeSelectString(int index, bool close);
 

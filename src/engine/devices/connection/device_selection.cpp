@@ -113,6 +113,15 @@ bool IsDevicePortBusy(int index)
            (std::ranges::any_of(ConfiguredDevices(), holdsPort) || holdsPort(GetDevice(DeviceCount())));
 }
 
+bool IsDevicePortPolled(int index)
+{
+    const DeviceInterfaceData& device = GetDevice(index);
+    return HasPortToShare(device.interfaceType) &&
+           std::ranges::any_of(ConfiguredDevices(), [&device](const DeviceInterfaceData& other) {
+               return other.pollStart && &other != &device && SharePort(device, other);
+           });
+}
+
 QByteArray MakeSelectString(int index, bool close)
 {
     const DeviceInterfaceData& device = GetDevice(index);

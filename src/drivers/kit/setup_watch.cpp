@@ -1,0 +1,89 @@
+#include "drivers/kit/setup_watch.h"
+
+#include "common/time/clock.h"
+#include "drivers/kit/device_jobs.h"
+#include "engine/acquisition/engine/zel.h"
+#include "engine/devices/connection/device_connection.h"
+#include "engine/devices/connection/device_io.h"
+
+#include <QScopeGuard>
+
+#include <algorithm>
+
+namespace {
+
+// In seconds.
+constexpr double PauseBetweenRounds = 10;
+constexpr double PauseAfterFailure = 60;
+constexpr int MostFailures = 3;
+/// A list of channels is longer than a scan of them.
+constexpr double ExchangesPerQuestion = 3;
+
+bool IsWanted(const DriverCall& call)
+{
+    return call.device.onlineSuspendCount > 0 || call.device.measurementHold != OutputState::None ||
+           call.device.requestBusy != 0 || IsDevicePortPolled(call.index);
+}
+
+} // namespace
+
+void SetupWatch::ScanDone(const DriverCall& call, double exchangeSeconds, const Question& ask)
+{
+    const double now = GetPerformanceSeconds();
+    // One that is opened on demand is closed right after the poll.
+    if (m_failures >= MostFailures || now < m_nextQuestion || call.device.autoRun.openOnDemand != 0 ||
+        TheEngine().channelsUnknown[call.index])
+        return;
+    const double nextScan = now + call.device.sampleInterval - (GetLocalTimeSeconds() - call.device.callStart);
+    m_questionSeconds = std::max(m_questionSeconds, ExchangesPerQuestion * exchangeSeconds);
+    if (now + m_questionSeconds >= nextScan) {
+        // It may have been slow by chance.
+        m_questionSeconds /= 2;
+        return;
+    }
+    const auto job = [=, this](const DriverCall& jobCall, const std::stop_token& stop) {
+        AskWhileTimeIsLeft(jobCall, nextScan, ask, stop);
+        return true;
+    };
+    StartDeviceJob(call.index, job, nextScan - m_questionSeconds);
+}
+
+void SetupWatch::AskWhileTimeIsLeft(const DriverCall& call, double nextScan, const Question& ask,
+                                    const std::stop_token& stop)
+{
+    const auto restoreTimeout = qScopeGuard([&] { ApplyDevicePortTimeout(call.index, call.device.timeout); });
+    bool goesOn = true;
+    for (double now = GetPerformanceSeconds();
+         goesOn && now + m_questionSeconds < nextScan && !IsWanted(call) && !stop.stop_requested();) {
+        ApplyDevicePortTimeout(call.index, std::min<double>(call.device.timeout, (nextScan - now) / 2));
+        const SetupAnswer answer = ask(call, m_question);
+        const double start = std::exchange(now, GetPerformanceSeconds());
+        m_questionSeconds = std::max(m_questionSeconds, now - start);
+        goesOn = TakeAnswer(answer, TheEngine().channelsUnknown[call.index], now > nextScan);
+    }
+}
+
+bool SetupWatch::TakeAnswer(SetupAnswer answer, bool isChanged, bool isLate)
+{
+    m_wasSilent = answer == SetupAnswer::None;
+    if (m_wasSilent || isLate) {
+        ++m_failures;
+        m_nextQuestion = GetPerformanceSeconds() + PauseAfterFailure;
+        return false;
+    }
+    if (isChanged) {
+        // Or it answers in another way than when the program reads its channels.
+        m_failures += !m_hasMatched;
+        m_question = 0;
+        return false;
+    }
+    if (answer == SetupAnswer::Partial) {
+        ++m_question;
+        return true;
+    }
+    m_question = 0;
+    m_failures = 0;
+    m_hasMatched = true;
+    m_nextQuestion = GetPerformanceSeconds() + PauseBetweenRounds;
+    return false;
+}

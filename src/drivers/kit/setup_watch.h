@@ -1,0 +1,42 @@
+#pragma once
+
+#include "drivers/kit/driver_call.h"
+
+#include <functional>
+#include <stop_token>
+#include <utility>
+
+enum class SetupAnswer {
+    None, ///< Silence, a refusal, or nothing that makes sense.
+    Partial,
+    Complete, ///< The last question of a round.
+};
+
+/// Notices that somebody chooses another range at an instrument that stays connected. After a scan, when there is time
+/// before the next one, it asks short questions about the setup as a job (device_jobs.h). An instrument that does not
+/// answer them is soon left in peace. Measurement thread.
+class SetupWatch {
+public:
+    /// Asks one question, counted from 0 in each round, and compares the answer by `KeepsChannelTable` or the like. The
+    /// time-out that is set is what the next scan leaves, so it must not be raised.
+    using Question = std::function<SetupAnswer(const DriverCall&, int number)>;
+
+    /// A scan has come, whose exchange with the instrument has taken so long.
+    void ScanDone(const DriverCall& call, double exchangeSeconds, const Question& ask);
+    /// Whether an answer has not come since the last call, and may still do so.
+    bool TakeSilence() { return std::exchange(m_wasSilent, false); }
+    /// The connection is a new one.
+    void Restart() { m_failures = 0; }
+
+private:
+    void AskWhileTimeIsLeft(const DriverCall& call, double nextScan, const Question& ask, const std::stop_token& stop);
+    /// False when the next question has to wait.
+    bool TakeAnswer(SetupAnswer answer, bool isChanged, bool isLate);
+
+    int m_question = 0;
+    int m_failures = 0;        ///< Since the last round that found the setup unchanged.
+    bool m_hasMatched = false; ///< There was such a round.
+    bool m_wasSilent = false;
+    double m_questionSeconds = 0; ///< What a question is expected to take.
+    double m_nextQuestion = 0;
+};
