@@ -1,10 +1,12 @@
 #include "engine/project/runtime/device_preparation.h"
 
 #include "common/busy.h"
+#include "common/files/paths.h"
 #include "common/format.h"
 #include "common/log/log.h"
 #include "common/log/service_message.h"
 #include "common/prompt_pictures.h"
+#include "common/strings/number_lists.h"
 #include "common/strings/stored_text.h"
 #include "common/system/program_state.h"
 #include "common/texts.h"
@@ -24,6 +26,7 @@
 #include "engine/project/runtime/start_checks.h"
 #include "engine/project/runtime/texts.h"
 #include "engine/project/scan/history_buffers.h"
+#include "engine/settings/messages/messages.h"
 #include "engine/settings/program/settings.h"
 #include "engine/settings/startup/startup_settings.h"
 
@@ -240,6 +243,19 @@ bool TakeDeviceData(Channel& channel, InputIndex& inputs)
     return true;
 }
 
+/// The units before and after, and the numbers of the channels.
+using UnitChanges = std::map<std::pair<QString, QString>, std::vector<int>>;
+
+/// The project has one unit for each channel, so the values that it has recorded are shown under the new one.
+void ReportUnitChanges(const CProject& project, const UnitChanges& changes)
+{
+    for (const auto& [units, channels] : changes)
+        AddDeviceMessage(MessageKind::SystemInformation,
+                         Format("%s: channels %s are in \"%s\" from now on, their earlier values in \"%s\"",
+                                GetFileBaseName(project.files.path), JoinIntRanges(channels), units.second,
+                                units.first));
+}
+
 bool TakeDeviceData(CProject& project, int device)
 {
     const auto isConcerned = [device](const Channel& channel) {
@@ -254,13 +270,22 @@ bool TakeDeviceData(CProject& project, int device)
     if (std::ranges::any_of(project.channels, isUnprepared))
         return false;
 
-    const ConfigurationLock lock(project);
-    InputIndex inputs;
+    UnitChanges unitChanges;
     bool changed = false;
-    for (Channel& channel : project.channels) {
-        if (isConcerned(channel) && TakeDeviceData(channel, inputs))
-            changed = true;
+    {
+        const ConfigurationLock lock(project);
+        InputIndex inputs;
+        for (Channel& channel : project.channels) {
+            if (!isConcerned(channel))
+                continue;
+            const QString unit = channel.settings.unit;
+            changed |= TakeDeviceData(channel, inputs);
+            if (channel.settings.unit != unit)
+                unitChanges[{unit, channel.settings.unit}].push_back(channel.number);
+        }
     }
+    if (project.run.scanCount > 0)
+        ReportUnitChanges(project, unitChanges);
     return changed;
 }
 

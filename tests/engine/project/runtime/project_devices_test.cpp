@@ -1,3 +1,4 @@
+#include "common/files/paths.h"
 #include "engine/devices/commands/command_processor.h"
 #include "engine/devices/last_device_error.h"
 #include "engine/hooks/batch_info.h"
@@ -119,6 +120,21 @@ TEST_F(ProjectDevices, ASharedDeviceIsPreparedOnceAndEndedByItsLastProject)
     EXPECT_EQ(first.Count(DEV_CMD_END_MEASUREMENT), 0);
     EXPECT_EQ(second.Count(DEV_CMD_END_MEASUREMENT), 1);
     EXPECT_TRUE(first.Record().inUse && !second.Record().inUse);
+}
+
+TEST_F(ProjectDevices, AUnitThatChangesBehindRecordedValuesIsReported)
+{
+    Prepare();
+    for (const int scans : {0, 5}) {
+        project->run.scanCount = scans;
+        for (DeviceChannelInfo& input : first.Record().channelInfo)
+            input.unit = scans > 0 ? "mV" : "kV";
+        EXPECT_TRUE(DeviceChannelCheck(*project));
+    }
+    const std::vector<DAMessage> messages = TheMessageLog().Messages();
+    ASSERT_EQ(messages.size(), 1U);
+    EXPECT_EQ(messages[0].text, GetFileBaseName(project->files.path) +
+                                    ": channels 1,2 are in \"mV\" from now on, their earlier values in \"kV\"");
 }
 
 TEST_F(ProjectDevices, LevelsReachTheDeviceInReverseAndAreAudited)
