@@ -5,6 +5,7 @@
 #include "drivers/kit/opened_device.h"
 #include "drivers/kit/recorder/recorder_exchange.h"
 #include "engine/devices/connection/device_io.h"
+#include "engine/settings/messages/messages.h"
 
 #include <QHash>
 
@@ -36,7 +37,7 @@ public:
 private:
     Request MakeRequest(const DriverCall&, int) override { return {ReportRequest, LongestReport}; }
 
-    Reply TakeReply(const DriverCall&, int, QByteArrayView received, ScanRecord record) override
+    Reply TakeReply(const DriverCall& call, int, QByteArrayView received, ScanRecord record) override
     {
         const qsizetype end = received.indexOf(EndMark);
         const qsizetype checksumAt = end < 0 ? -1 : received.indexOf(ChecksumMark, end);
@@ -49,15 +50,21 @@ private:
             constexpr int ChecksumDigits = 4;
             return digits.size() < ChecksumDigits && !digits.contains('\n') ? Reply::Incomplete : Reply::Invalid;
         }
-        if (const auto devices = ToPassParseReply(report))
-            StoreValues(*devices, record);
+        if (const auto devices = ToPassParseReply(report)) {
+            const bool keepsUnits = StoreValues(*devices, record);
+            if (std::exchange(m_keepsUnits, keepsUnits) && !keepsUnits)
+                AddDeviceMessage(MessageKind::DeviceConfigurationReadError, "a unit was changed at the instrument",
+                                 call.index);
+        }
         return Reply::TakenLast;
     }
 
     /// By the whole names, since the report may lack a sub-device. Those of one name are told apart by their order.
-    void StoreValues(const std::vector<ToPassDeviceInfo>& devices, ScanRecord record) const
+    /// False when some have another unit, and no value.
+    bool StoreValues(const std::vector<ToPassDeviceInfo>& devices, ScanRecord record) const
     {
         QHash<std::pair<QString, QString>, int> repeats;
+        bool keepsUnits = true;
         for (const ToPassDeviceInfo& device : devices) {
             for (const ToPassChannelInfo& channel : device.channels) {
                 const auto places = m_places.constFind({device.name, channel.name});
@@ -65,11 +72,16 @@ private:
                     continue;
                 const int repeat = places->size() > 1 ? repeats[places.key()]++ : 0;
                 const Place place = places->value(repeat);
+                if (place.channel < 0)
+                    continue;
                 // The unit can be changed at the instrument.
-                if (std::isfinite(channel.value) && channel.unit.trimmed() == place.unit)
+                const bool keepsUnit = channel.unit.trimmed() == place.unit;
+                keepsUnits &= keepsUnit;
+                if (std::isfinite(channel.value) && keepsUnit)
                     SetScanValue(record, place.channel, ValueStatus::Valid, channel.value);
             }
         }
+        return keepsUnits;
     }
 
     struct Place {
@@ -77,6 +89,7 @@ private:
         QString unit;
     };
     QHash<std::pair<QString, QString>, QList<Place>> m_places;
+    bool m_keepsUnits = true;
 };
 
 } // namespace

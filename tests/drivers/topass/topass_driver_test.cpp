@@ -4,6 +4,7 @@
 #include "engine/devices/config/local_config.h"
 #include "engine/devices/connection/wired_devices.h"
 #include "support/device_recording.h"
+#include "support/logged_messages.h"
 #include "support/scan_texts.h"
 #include "support/test_engine.h"
 #include "support/topass_unit.h"
@@ -58,6 +59,8 @@ TEST_F(ToPassUnits, HaveNoValuesUnderAnOldUnit)
     Connect();
     unit.subDevices[0].channels[0] = {"1", "%B0F", "70.7"};
     EXPECT_EQ(Poll(), "Oven1°C:(4) Oven2°C:22.5");
+    EXPECT_EQ(Poll(), "Oven1°C:(4) Oven2°C:22.5");
+    EXPECT_EQ(LoggedMessageKinds(), std::vector{MessageKind::DeviceConfigurationReadError});
 }
 
 TEST_F(ToPassUnits, RecordTheValuesOfSubDevicesWithOneName)
