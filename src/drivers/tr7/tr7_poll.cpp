@@ -13,6 +13,9 @@ namespace {
 
 constexpr int LongestReply = 2000;
 constexpr double RetryPause = 2;
+/// In seconds. A faster measurement has no time for a third connection.
+constexpr double LeastIntervalForCheck = 5;
+constexpr double SetupCheckPause = 60;
 constexpr float StepsPerVolt = 100;
 constexpr int BatteryChannel = 2;
 constexpr int SerialChannel = 3;
@@ -69,6 +72,7 @@ SteppedPoll::Reply TR7Poll::TakeInformation(const DriverCall& call, QByteArrayVi
     KeepsSetup(call, std::ranges::equal(m_settings.channels, information->channels, {}, &TR7ChannelInfo::kind,
                                         &TR7ChannelInfo::kind));
     m_isSetupKnown = true;
+    m_nextSetupCheck = GetPerformanceSeconds() + SetupCheckPause;
     m_answered = true;
     return Reply::Taken;
 }
@@ -91,7 +95,9 @@ DeviceStatus TR7Poll::GetData(const DriverCall& call)
 {
     if (call.device.pollStep == 0 && call.device.retryCount == 0) {
         m_values.reset();
-        if (m_connectionLost || call.device.lastStatus == DEV_STATUS_NOT_AVAILABLE)
+        const bool isCheckDue =
+            call.device.sampleInterval >= LeastIntervalForCheck && GetPerformanceSeconds() >= m_nextSetupCheck;
+        if (isCheckDue || m_connectionLost || call.device.lastStatus == DEV_STATUS_NOT_AVAILABLE)
             m_isSetupKnown = false;
     }
     DeviceStatus status = Step(call);

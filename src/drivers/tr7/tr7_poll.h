@@ -6,8 +6,8 @@
 #include <array>
 
 /// Asks for the measured values and then, on a connection of its own, for the battery's voltage. Without an answer to
-/// the second the last voltage stands in. After an interruption or a suspension it first asks what the channels
-/// measure.
+/// the second the last voltage stands in. After an interruption or a suspension, and once a minute, it first asks what
+/// the channels measure.
 class TR7Poll : public SteppedPoll {
 public:
     explicit TR7Poll(const TR7DeviceInfo& settings);
@@ -36,5 +36,6 @@ private:
     std::optional<float> m_battery;
     bool m_connectionLost = false;
     bool m_isSetupKnown = true;
+    double m_nextSetupCheck = 0;
     double m_lastGoodPoll;
 };

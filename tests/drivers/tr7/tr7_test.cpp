@@ -144,6 +144,21 @@ TEST_F(TR7, HasNoValuesUnderAnOldUnitAfterAnOutage)
     }
 }
 
+TEST_F(TR7, IsAskedForItsUnitsOnceAMinute)
+{
+    Prepare();
+    device().sampleInterval = 10;
+    for (const char kind : {'\x0D', '\x0E'}) {
+        Edit([kind](TR7Simulator& each) { each.kinds[0] = kind; });
+        engine.clock.Advance(60);
+        EXPECT_EQ(Poll(), "10 (1) 3.6 5");
+        EXPECT_EQ(TheEngine().channelsUnknown[index], kind == '\x0E');
+    }
+    Edit([](TR7Simulator& each) { each.commands.clear(); });
+    Poll();
+    Edit([](TR7Simulator& each) { EXPECT_EQ(each.commands.size(), 2); });
+}
+
 TEST_F(TR7, TellsChannelsApartWhoseNamesBeginAlike)
 {
     logger.names = {"Laboratory 1 T", "Laboratory 1 RH"};
