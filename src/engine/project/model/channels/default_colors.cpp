@@ -4,6 +4,7 @@
 
 #include <array>
 #include <mutex>
+#include <vector>
 
 namespace {
 
@@ -52,12 +53,6 @@ void BuildDefaultColorList(int backgroundBrightness)
 {
     std::scoped_lock lock(ThePalette().mutex);
     ThePalette().colors = MakeColorList(backgroundBrightness);
-}
-
-std::vector<Color> DefaultColorList()
-{
-    std::scoped_lock lock(ThePalette().mutex);
-    return ThePalette().colors;
 }
 
 Color TakeNextChannelColor()

@@ -2,13 +2,10 @@
 
 #include "common/geometry/color.h"
 
-#include <vector>
-
 // The colours that new channels get in turn. Any thread.
 
 /// Builds the list to suit the trend background, whose brightness is 0 to 100. Called at start-up and when that
 /// setting changes; until then the list suits the default background.
 void BuildDefaultColorList(int backgroundBrightness);
 
-std::vector<Color> DefaultColorList();
 Color TakeNextChannelColor();

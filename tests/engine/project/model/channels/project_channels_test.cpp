@@ -48,14 +48,20 @@ TEST(ProjectChannels, NewChannelTakesTheFirstUsableDeviceAndTheNextColour)
 
 TEST(ProjectChannels, ColourListSuitsTheBackground)
 {
+    constexpr int ColorCount = 46;
+    const auto takeAll = [] {
+        std::vector<Color> colors(ColorCount);
+        std::ranges::generate(colors, TakeNextChannelColor);
+        return colors;
+    };
     BuildDefaultColorList(49);
-    std::vector<Color> colors = DefaultColorList();
-    ASSERT_EQ(colors.size(), 46u);
+    std::vector<Color> colors = takeAll();
     EXPECT_EQ(std::tuple(colors[10], colors[22], colors[34]), std::tuple(0xFFC8C8u, 0xE1AAAAu, 0xC38C8Cu));
 
     BuildDefaultColorList(50);
-    colors = DefaultColorList();
+    colors = takeAll();
     EXPECT_EQ(std::tuple(colors[10], colors[22], colors[34]), std::tuple(0xBF8888u, 0xDDA6A6u, 0xFBC4C4u));
+    EXPECT_EQ(TakeNextChannelColor(), 0x00C000u);
 }
 
 TEST(ProjectChannels, InsertingAndRemovingRenumbersWithoutMovingChannels)
