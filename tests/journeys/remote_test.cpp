@@ -1084,6 +1084,7 @@ TEST_F(RemoteLink, AChannelThatSomebodyElseInsertsLeavesTheWindowsOfAClientOnThe
                                   LiveWindowOptions<BarViewSettings>{bars, {}}));
     Connected<WindowLayouts>().AddLayout(View().get(), "Mine");
 
+    const std::shared_ptr<CProject> heldByDialog = View();
     const auto edited = MakeProject(OpenKind::Hidden);
     ASSERT_EQ(OpenProject(*edited, server->Path("Demo.pro")), ProjectOpenResult::Opened);
     Channel added;
@@ -1102,6 +1103,7 @@ TEST_F(RemoteLink, AChannelThatSomebodyElseInsertsLeavesTheWindowsOfAClientOnThe
     };
     ASSERT_TRUE(Soon([&] { return View() && View()->channels.Count() == 13 && firstBar() != 0; }));
     EXPECT_EQ(firstBar(), 3);
+    EXPECT_EQ(GetFileBaseName(View()->files.displayPath), "Demo");
     ASSERT_TRUE(Connected<WindowLayouts>().ShowLayoutByName(View().get(), "Mine"));
     EXPECT_EQ(firstBar(), 3);
 

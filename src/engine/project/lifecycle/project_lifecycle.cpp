@@ -148,6 +148,16 @@ void ReleaseBatchFiles(CProject& project)
     }
 }
 
+/// The next view of the same project is to find its name free, even if an open dialog still holds this one.
+void FreeNameOfReceivedFile(CProject& project)
+{
+    if (!project.IsRemoteView() || project.remote.serverConnection < 0 || project.files.IsUnnamed())
+        return;
+    const QString aside = MakeTempFileNameWithExt("pro");
+    if (!aside.isEmpty() && RenameFile(project.files.path, aside) == FILE_OK)
+        project.files.path = aside;
+}
+
 } // namespace
 
 std::shared_ptr<CProject> CreateProject(OpenKind kind)
@@ -287,6 +297,7 @@ bool CloseProject(CProject& project)
         project.recorded.checkpoints.clear();
     }
     DropProjectDocument(project);
+    FreeNameOfReceivedFile(project);
 
     if (project.document.openKind == OpenKind::Visible)
         Connected<WebNotifications>().SetSessionUpdateFlags(WebUpdate::Projects);
