@@ -858,6 +858,24 @@ TEST_F(ChangedRecording, AReferenceThatIsSwitchedOffDuringAnOutageNoLongerCounts
     EXPECT_THAT(user.shown.join(' ').toStdString(), HasSubstr("recorded without an offset"));
 }
 
+TEST_F(ChangedRecording, TotalizersKeepWhatTheirSeriesHasDeletedWhenAFormulaIsChanged)
+{
+    UseNumberedFiles(*project);
+    project->settings.autoFile.filesToKeep = 2;
+    AddTestMathChannel(*project, "TR1_1D");
+    Start();
+    for (int file = 0; file < 4; ++file) {
+        Scan(5);
+        project->run.jobs.Set(ProjectJob::ChangeAutoFile);
+    }
+    Scan(1);
+    ASSERT_FALSE(QFile::exists(TestPath("Plant~00000.dat")));
+    const double sum = Live(3);
+    ChangeAFormula();
+    Scan(1);
+    EXPECT_EQ(Live(3), sum + 1);
+}
+
 TEST_F(ChangedRecording, TotalizersGoOnWhenAFormulaIsChangedDuringAnOutage)
 {
     MakeReadyForOutage("copy");

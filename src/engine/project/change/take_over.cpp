@@ -24,6 +24,7 @@
 #include "engine/project/model/project_thread.h"
 #include "engine/project/model/project_uses.h"
 #include "engine/project/model/screen_items.h"
+#include "engine/project/model/state/auto_file_state.h"
 #include "engine/project/model/state/math_state.h"
 #include "engine/project/model/state/project_alarms.h"
 #include "engine/project/model/state/project_variables.h"
@@ -290,6 +291,18 @@ bool KeepSums(CProject& project, const RunningSums& running)
     return complete;
 }
 
+/// A series that keeps only its latest files may have deleted scans of a running period.
+bool MayLackScansOfPeriod(CProject& project)
+{
+    const TimeValue periodStart = LimitToTotalizerStart(project, GetLocalTimeSeconds());
+    const AutoFileSettings& series = project.settings.autoFile;
+    const std::scoped_lock lock(AutoFileListLock());
+    const std::vector<AFInfo>& files = project.autoFiles.list;
+    return series.IsOn() && series.filesToKeep > 0 && std::ssize(files) > series.filesToKeep &&
+           std::ranges::none_of(files,
+                                [&](const AFInfo& file) { return file.IsUsable() && file.firstTime <= periodStart; });
+}
+
 /// Totalizers are read back from the files. Where those lack scans, the ones that were running know better.
 void RestartMath(CProject& project, const RunningSums& running)
 {
@@ -297,7 +310,7 @@ void RestartMath(CProject& project, const RunningSums& running)
         project.math.prepared.totalizers.empty() || TheSaveManager().WaitForProjectSaved(project, SaveWaitSeconds);
     const bool complete = ResetMathStates(project);
     if (!complete || !recorded || project.settings.reduction.type != ReductionType::Off ||
-        project.saving.inAlternativeFolder)
+        project.saving.inAlternativeFolder || MayLackScansOfPeriod(project))
         KeepSums(project, running);
 }
 
