@@ -55,8 +55,8 @@ NumPageGrid NumPrintout::MeasurePages(RowPaging rows, int columns) const
     NumPageGrid grid{.rows = {std::max(rows.firstRows, 1), std::max(rows.followingRows, 1)},
                      .columns = std::max(columns, 1),
                      .step = std::max(m_job.step, 1)};
-    // Without records one page says so.
-    grid.columnPages = m_span.count > 0 ? PartsNeeded(std::ssize(m_job.positions), grid.columns) : 1;
+    // Without records, one page has the layout only.
+    grid.columnPages = HasRecords() ? PartsNeeded(std::ssize(m_job.positions), grid.columns) : 1;
     // The first rows of the further columns go on following pages.
     if (grid.columnPages > 1)
         grid.rows.firstRows = std::min(grid.rows.firstRows, grid.rows.followingRows);

@@ -30,6 +30,7 @@ class NumPrintout : public PageContent {
 public:
     NumPrintout(NumTable table, NumPrintJob job);
 
+    bool HasRecords() const { return m_span.count > 0; }
     NumPageGrid MeasurePages(RowPaging rows, int columns) const;
     /// Nothing when the data file is gone.
     std::optional<NumPage> ReadPage(const NumPageGrid& grid, std::int64_t page);

@@ -1,12 +1,15 @@
 #include "features/value_windows/ui/numeric/num_print_dialog.h"
 
 #include "common/format.h"
+#include "common/prompts.h"
 #include "common/strings/number_lists.h"
+#include "common/texts.h"
 #include "engine/project/dataops/copying/project_extraction.h"
 #include "engine/project/model/channels/project_channels.h"
 #include "engine/project/model/project.h"
 #include "engine/project/runtime/printouts.h"
 #include "engine/project/scan/time_base.h"
+#include "engine/settings/files/texts.h"
 #include "toolkit/printing/print_document.h"
 
 namespace {
@@ -68,6 +71,8 @@ void PrintNumTable(const NumTable& table, const NumPrintJob& job, PageLayoutPtr&
     CProject& project = table.Project();
     const ProjectUse use(project);
     NumPrintout printout(table, job);
+    if (!printout.HasRecords())
+        return ShowMessage(text::ZelkServiceMessage, text::NoDataAvailable);
     if (!GetLayoutSelection(layout, {&project, PrintLayoutSlot::OfflineNumeric}))
         return;
     const PageLayoutPtr chosen = layout;

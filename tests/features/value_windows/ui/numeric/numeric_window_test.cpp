@@ -466,4 +466,8 @@ TEST_F(NumericWindow, ThePrintDialogStartsFromTheSelectionAndNeedsAChannel)
         })
         .OnMessage("No (valid) channels selected!");
     Run(NumView::Print);
+
+    ASSERT_TRUE(QFile::resize(dataFile, 0));
+    user.OnDialog([](QWidget& dialog) { Click(dialog, IdOk); }).OnMessage("No data available!");
+    Run(NumView::Print);
 }
