@@ -10,7 +10,10 @@
 #include "engine/project/dataops/deleting/project_removal.h"
 #include "engine/project/file/file_names.h"
 #include "engine/project/file/project_file.h"
+#include "engine/project/groups/channel_removal.h"
 #include "engine/project/lifecycle/project_lifecycle.h"
+#include "engine/project/model/channels/project_channels.h"
+#include "engine/project/model/interfaces/project_views.h"
 #include "engine/project/model/open_projects.h"
 #include "engine/project/model/state/recording_state.h"
 #include "engine/project/runtime/device_updates.h"
@@ -18,6 +21,8 @@
 #include "engine/settings/users/users.h"
 #include "features/alarms/operator_changes.h"
 #include "features/alarms/ui/settings/alarm_controls.h"
+#include "features/value_windows/ui/bar/bar_view.h"
+#include "features/value_windows/ui/solo/solo_view.h"
 #include "support/audit_lines.h"
 #include "support/logged_in_user.h"
 #include "support/logged_messages.h"
@@ -29,6 +34,7 @@
 #include "workbench/main/command_dialogs.h"
 #include "workbench/main/command_lock.h"
 #include "workbench/main/manager_dialogs.h"
+#include "workbench/main/window_openers.h"
 
 #include <QAction>
 #include <QFileInfo>
@@ -170,6 +176,42 @@ TEST_F(Commands, AReferenceRunIsEnteredAndBecomesTheOneInUse)
     EXPECT_EQ(references.records.size(), 1U);
     EXPECT_EQ(references.selected, 0);
     EXPECT_FALSE(project.IsMeasuring() || project.run.kind.Has(RunKind::Reference));
+}
+
+TEST_F(Commands, ADialogFollowsItsChannelsWhenSomebodyElseInsertsOne)
+{
+    StopAfterSomeScans();
+    const auto insertFirst = [this] {
+        InsertProjectChannels(project, 0, 1, [](int) { return Channel(); });
+        project.channels[0].settings.uniqueId = GetNextChannelId(project);
+        Connected<ProjectViews>().UpdateAllViews(project, ProjectViewHint::SettingsChanged);
+    };
+    const auto insertAndAccept = [&](QWidget& dialog) {
+        insertFirst();
+        Click(dialog, IdOk);
+    };
+    DialogDriver user;
+    user.OnDialog([&](QWidget& dialog) {
+            Click(dialog, DialogZM::IdSpecificChannels);
+            Click(dialog, DialogZM::IdDefineChannels);
+            insertAndAccept(dialog);
+        })
+        .OnDialog([](QWidget& dialog) {
+            Control<XListCtrl>(dialog, DialogChannelSelection::IdList).SetCellCheck(2, 0, true);
+            Click(dialog, IdOk);
+        });
+    EXPECT_EQ(DialogZM(project).DoModal(), IdOk);
+    EXPECT_THAT(project.run.reference.channels, testing::ElementsAre(3));
+
+    ASSERT_TRUE(OpenProjectWindow(project, WindowKind::Bar));
+    user.OnDialog(insertAndAccept);
+    ASSERT_TRUE(RunCommand(BarView::ConfigureWindow));
+    EXPECT_EQ(dynamic_cast<BarView&>(*ActiveXView()).CurrentSettings().items.front().channel, 2);
+
+    ASSERT_TRUE(OpenProjectWindow(project, WindowKind::Solo));
+    user.OnDialog(insertAndAccept);
+    ASSERT_TRUE(RunCommand(SoloView::Properties));
+    EXPECT_THAT(dynamic_cast<SoloView&>(*ActiveXView()).CurrentSettings().tiles, testing::ElementsAre(1));
 }
 
 TEST_F(Commands, AnOperatorsAlarmChangesAreCheckedAuditedAndSaved)

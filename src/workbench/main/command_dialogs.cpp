@@ -13,6 +13,7 @@
 #include "engine/project/dataops/texts.h"
 #include "engine/project/events/event_log.h"
 #include "engine/project/model/project.h"
+#include "engine/project/windows/window_channels.h"
 #include "workbench/dialogs/channel_selection_dialog.h"
 #include "workbench/main/texts.h"
 
@@ -96,7 +97,7 @@ void DialogLogEvent::ChangeTime()
 }
 
 DialogZM::DialogZM(CProject& project)
-    : XDialog("Reference measurement setup"), m_project(project),
+    : XDialog("Reference measurement setup"), m_project(project), m_edited(project),
       m_sampleRate(project.settings.zeroMeasurement.scanInterval),
       m_averageCount(project.settings.zeroMeasurement.scanCount), m_comment(project.run.reference.comment)
 {
@@ -109,13 +110,23 @@ DialogZM::DialogZM(CProject& project)
                          {IdSpecificChannels, "Set specific channels (others will hold current values)"}});
     channels
         .Button(IdDefineChannels, "Define channels to calibrate...",
-                [this] { SelectChannels(m_project, m_channels, 0); })
+                [this] {
+                    FollowChannels();
+                    SelectChannels(m_project, m_channels, 0);
+                })
         .EnabledIf([scope] { return scope->Index() == SpecificChannels; });
     Body().MultiLine(IdComment, "Comment:", m_comment).MaxLength(MaxReferenceComment);
 }
 
+void DialogZM::FollowChannels()
+{
+    if (const auto renumber = m_edited.TakeRenumbering())
+        RenumberPositions(m_channels, *renumber);
+}
+
 bool DialogZM::OnValidate()
 {
+    FollowChannels();
     // None would stand for all of them, and replace the values that the others are to hold.
     if (m_scope == SpecificChannels && m_channels.empty())
         return Refuse(FindControl(*this, IdDefineChannels), text::NoChannelsSelected);

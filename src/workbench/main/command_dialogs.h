@@ -3,6 +3,7 @@
 // The small dialogs of the main window's commands. GUI thread only.
 
 #include "common/time/time_value.h"
+#include "engine/project/model/channels/channel_renumbering.h"
 #include "toolkit/dialogs/x_dialog.h"
 
 class CProject;
@@ -66,7 +67,10 @@ private:
         SpecificChannels
     };
 
+    void FollowChannels();
+
     CProject& m_project;
+    EditedChannels m_edited;
     int m_sampleRate;
     int m_averageCount;
     int m_scope = AllChannels;

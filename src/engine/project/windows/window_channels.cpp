@@ -15,14 +15,14 @@ void RenumberPosition(int& position, const ChannelRenumbering& renumber)
     position = position < 0 ? position : renumber(position + 1) - 1;
 }
 
+} // namespace
+
 void RenumberPositions(std::vector<int>& positions, const ChannelRenumbering& renumber)
 {
     for (int& position : positions)
         RenumberPosition(position, renumber);
     std::erase(positions, NoPosition);
 }
-
-} // namespace
 
 void RenumberChannels(TextViewSettings& settings, const ChannelRenumbering& renumber)
 {

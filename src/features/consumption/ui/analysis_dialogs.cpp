@@ -41,11 +41,6 @@ bool EditRADisplaySettings(RADisplaySettings& display)
     return DialogRAViewConfig(display).DoModal() == IdOk;
 }
 
-std::optional<ChannelRenumbering> EditedChannels::TakeRenumbering()
-{
-    return FollowChannels(std::exchange(m_ids, ChannelIds(m_project)), m_project);
-}
-
 DialogResourceAnalysisSettings::DialogResourceAnalysisSettings(CProject& project, ResourceAnalysisInfo preset)
     : XDialog("Analysis settings", nullptr, DialogButtons::OkCancelHelp), analysis(std::move(preset)),
       m_edited(project), m_interval(FormatTrimmedDouble(analysis.interval, IntervalDecimals))

@@ -27,19 +27,6 @@ public:
 
 bool EditRADisplaySettings(RADisplaySettings& display);
 
-/// Others may insert or remove channels while a definition that names some is being edited.
-class EditedChannels {
-public:
-    explicit EditedChannels(const CProject& project) : m_project(project), m_ids(ChannelIds(project)) {}
-
-    /// Where they have gone since the last call; nothing while all are in their places.
-    std::optional<ChannelRenumbering> TakeRenumbering();
-
-private:
-    const CProject& m_project;
-    std::vector<int> m_ids;
-};
-
 /// What an analysis measures.
 class DialogResourceAnalysisSettings : public XDialog {
 public:

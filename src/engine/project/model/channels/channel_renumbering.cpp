@@ -4,6 +4,8 @@
 
 #include <QHash>
 
+#include <utility>
+
 std::vector<int> ChannelIds(const CProject& project)
 {
     std::vector<int> ids;
@@ -32,4 +34,9 @@ std::optional<ChannelRenumbering> FollowChannels(const std::vector<int>& idsBefo
     return [numbers = std::move(numbers)](int number) {
         return number >= 1 && number <= std::ssize(numbers) ? numbers[number - 1] : number;
     };
+}
+
+std::optional<ChannelRenumbering> EditedChannels::TakeRenumbering()
+{
+    return FollowChannels(std::exchange(m_ids, ChannelIds(m_project)), m_project);
 }

@@ -16,6 +16,19 @@ std::vector<int> ChannelIds(const CProject& project);
 /// places.
 std::optional<ChannelRenumbering> FollowChannels(const std::vector<int>& idsBefore, const CProject& project);
 
+/// Others may insert or remove channels while a dialog edits what names some.
+class EditedChannels {
+public:
+    explicit EditedChannels(const CProject& project) : m_project(project), m_ids(ChannelIds(project)) {}
+
+    /// Where they have gone since the last call; nothing while all are in their places.
+    std::optional<ChannelRenumbering> TakeRenumbering();
+
+private:
+    const CProject& m_project;
+    std::vector<int> m_ids;
+};
+
 /// Gives channels that were chosen by number, while the project had these ids, the numbers that they have now. False
 /// when none is left.
 template <class Number>

@@ -5,6 +5,7 @@
 #include "common/strings/stored_text.h"
 #include "engine/devices/table/device_table.h"
 #include "engine/project/model/channels/channel_ops.h"
+#include "engine/project/model/channels/channel_renumbering.h"
 #include "engine/project/model/channels/default_colors.h"
 #include "engine/project/model/channels/formula_references.h"
 #include "engine/project/model/project.h"
@@ -198,10 +199,13 @@ Channel* SelectChannels(CProject& project, const QString& title, const BitBuffer
         numbers.push_back(channel->number);
     }
     const QString caption = title.isEmpty() ? LoadResourceText(text::SelectChannel) : title;
+    // A configuration may be taken over while the window is open.
+    EditedChannels channels(project);
     const int chosen = RunSelectionWindow(lines, caption, preselected, SelectionWindowExtraWidth);
-
-    // By number, since a configuration may have been taken over while the window was open.
-    return chosen >= 0 && chosen < std::ssize(numbers) ? project.channels.Find(numbers[chosen]) : nullptr;
+    if (chosen < 0 || chosen >= std::ssize(numbers))
+        return nullptr;
+    const auto renumber = channels.TakeRenumbering();
+    return project.channels.Find(renumber ? (*renumber)(numbers[chosen]) : numbers[chosen]);
 }
 
 bool ShiftFormulaChannelNumbers(Channel& channel, int firstNumber, int difference)

@@ -7,6 +7,7 @@
 #include "engine/project/model/channels/alarm_names.h"
 #include "engine/project/model/channels/alarm_values.h"
 #include "engine/project/model/channels/channel_ops.h"
+#include "engine/project/model/channels/channel_renumbering.h"
 #include "engine/project/model/channels/project_channels.h"
 #include "engine/project/model/project.h"
 #include "features/value_windows/paint/gauge_limits.h"
@@ -158,8 +159,12 @@ void BarView::mouseDoubleClickEvent(QMouseEvent* event)
             continue;
         return RunBusy([&] {
             BarViewItemInfo item = m_settings.items[index];
-            if (BarGraphItemDialog(m_project, item).DoModal() == IdOk)
-                m_settings.items[index] = item;
+            EditedChannels channels(m_project);
+            if (BarGraphItemDialog(m_project, item).DoModal() != IdOk)
+                return;
+            if (const auto renumber = channels.TakeRenumbering())
+                item.channel = (*renumber)(item.channel);
+            m_settings.items[index] = item;
         });
     }
 }
@@ -167,9 +172,14 @@ void BarView::mouseDoubleClickEvent(QMouseEvent* event)
 void BarView::EditWindow()
 {
     BarViewSettings edited = m_settings;
+    EditedChannels channels(m_project);
     BarGraphConfigDialog dialog(m_project, edited);
     if (dialog.DoModal() != IdOk)
         return;
+    if (const auto renumber = channels.TakeRenumbering()) {
+        RenumberChannels(edited, *renumber);
+        RenumberPositions(dialog.groupChannels, *renumber);
+    }
     m_settings = edited;
     if (!dialog.groupChannels.empty())
         TakeGroup(dialog.groupChannels);

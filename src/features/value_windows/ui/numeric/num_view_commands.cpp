@@ -8,8 +8,10 @@
 #include "engine/project/dataops/data_operations.h"
 #include "engine/project/dataops/deleting/record_deletion.h"
 #include "engine/project/dataops/texts.h"
+#include "engine/project/model/channels/channel_renumbering.h"
 #include "engine/project/model/project.h"
 #include "engine/project/scan/time_base.h"
+#include "engine/project/windows/window_channels.h"
 #include "engine/settings/users/user_access.h"
 #include "features/value_windows/ui/numeric/num_print_dialog.h"
 #include "features/value_windows/ui/numeric/texts.h"
@@ -169,11 +171,14 @@ void NumView::OnFont()
 
 void NumView::OnPrint()
 {
+    EditedChannels channels(m_project);
     NumPrintDialog dialog(m_project,
                           {MarkedTimes(m_page, m_table.selection).value_or(m_table.records.Times()), m_channels});
     if (dialog.DoModal() != IdOk || ParentFrame()->IsClosed())
         return;
-    const NumPrintJob job = dialog.Job();
+    NumPrintJob job = dialog.Job();
+    if (const auto renumber = channels.TakeRenumbering())
+        RenumberPositions(job.positions, *renumber);
     if (job.positions.empty())
         ShowMessage(text::ZelkServiceMessage, text::NoChannelsSelected);
     else
