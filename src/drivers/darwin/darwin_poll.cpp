@@ -68,7 +68,8 @@ DarwinPoll::DarwinPoll()
     : SteppedPoll({.timeoutRestarts = true,
                    .secondRetryLimit = true,
                    .recoveryPause = RecoveryPause,
-                   .recoveryChecksSetup = true})
+                   .recoveryChecksSetup = true,
+                   .asksForSetup = true})
 {
 }
 
@@ -118,11 +119,16 @@ bool DarwinPoll::SetUp(const DriverCall& call)
 
 bool DarwinPoll::Recover(const DriverCall& call, std::stop_token)
 {
+    return AskForSetup(call, 0) == SetupAnswer::Complete && SetUp(call);
+}
+
+SetupAnswer DarwinPoll::AskForSetup(const DriverCall& call, int)
+{
     std::vector<DeviceChannelInfo> channels;
     if (ListDarwinChannels(call, channels) == DEV_STATUS_ERROR)
-        return false;
+        return SetupAnswer::None;
     KeepsChannelTable(call, channels);
-    return SetUp(call);
+    return SetupAnswer::Complete;
 }
 
 // Polling it

@@ -12,7 +12,6 @@
 
 namespace {
 
-constexpr double InfoTimeout = 1;
 constexpr int PauseBeforeInfo = 500;
 constexpr double SelectWaitSeconds = 5;
 constexpr int RestOfHR2500 = 150;
@@ -35,7 +34,6 @@ void NameChannels(DeviceType type, std::vector<DeviceChannelInfo>& table)
 
 DeviceStatus ListYRecorderChannels(const DriverCall& call, std::vector<DeviceChannelInfo>& table)
 {
-    const RaisedTimeout timeout(call.index, InfoTimeout);
     if (!IsUR1000Family(call.device.type))
         StringToDevice(call.index, "IM2\r\n");
     StringToDevice(call.index, BuildYRecorderUnitRequest(call.device));
@@ -80,7 +78,7 @@ DriverAnswer YRecorderDriver::GetDeviceInfo(const DriverCall& call)
     if (!CheckDeviceCommunication(call.index))
         return DEV_STATUS_ERROR;
     SleepMilliseconds(PauseBeforeInfo);
-    const OpenedDevice opened(call.index);
+    const OpenedDevice opened(call.index, YRecorderListTimeout);
     if (!opened)
         return opened.FailureStatus();
     std::vector<DeviceChannelInfo> table;

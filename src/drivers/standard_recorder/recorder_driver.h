@@ -18,5 +18,7 @@ protected:
     DriverAnswer OtherCommand(const DriverCall& call) override;
 };
 
+/// What a recorder may take to list its channels, in seconds.
+inline constexpr double YRecorderListTimeout = 1;
 /// All channels of the selected device, by their names in projects.
 DeviceStatus ListYRecorderChannels(const DriverCall& call, std::vector<DeviceChannelInfo>& table);

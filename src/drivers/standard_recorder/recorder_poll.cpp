@@ -3,6 +3,7 @@
 #include "common/time/clock.h"
 #include "common/time/waits.h"
 #include "drivers/kit/device_channels.h"
+#include "drivers/kit/opened_device.h"
 #include "drivers/kit/recorder/recorder_block.h"
 #include "drivers/kit/recorder/recorder_clock.h"
 #include "drivers/standard_recorder/recorder_driver.h"
@@ -37,7 +38,10 @@ DeviceScanValue DecodeValue(std::uint16_t raw, const YRecorderLayout& layout, fl
 
 } // namespace
 
-YRecorderPoll::YRecorderPoll() : SteppedPoll({.recoveryPause = RecoveryPause, .recoveryChecksSetup = true}) {}
+YRecorderPoll::YRecorderPoll()
+    : SteppedPoll({.recoveryPause = RecoveryPause, .recoveryChecksSetup = true, .asksForSetup = true})
+{
+}
 
 SteppedPoll::Request YRecorderPoll::MakeRequest(const DriverCall& call, int)
 {
@@ -107,11 +111,17 @@ void YRecorderPoll::ScanDone(const DriverCall& call)
 
 bool YRecorderPoll::Recover(const DriverCall& call, std::stop_token)
 {
+    const RaisedTimeout timeout(call.index, YRecorderListTimeout);
+    return AskForSetup(call, 0) == SetupAnswer::Complete;
+}
+
+SetupAnswer YRecorderPoll::AskForSetup(const DriverCall& call, int)
+{
     std::vector<DeviceChannelInfo> channels;
     if (ListYRecorderChannels(call, channels) == DEV_STATUS_ERROR)
-        return false;
+        return SetupAnswer::None;
     KeepsChannelTable(call, channels);
-    return true;
+    return SetupAnswer::Complete;
 }
 
 bool SetYRecorderClock(const DriverCall& call, bool, const std::stop_token&)

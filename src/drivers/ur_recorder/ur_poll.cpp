@@ -27,7 +27,8 @@ URPoll::URPoll()
     : RecorderPoll({.timeoutRestarts = true,
                     .secondRetryLimit = true,
                     .recoveryPause = RecoveryPause,
-                    .recoveryChecksSetup = true})
+                    .recoveryChecksSetup = true,
+                    .asksForSetup = true})
 {
 }
 
@@ -75,11 +76,16 @@ void URPoll::ScanDone(const DriverCall& call)
 
 bool URPoll::Recover(const DriverCall& call, std::stop_token)
 {
+    return UR10000InitScanRate(call) && AskForSetup(call, 0) == SetupAnswer::Complete;
+}
+
+SetupAnswer URPoll::AskForSetup(const DriverCall& call, int)
+{
     std::vector<DeviceChannelInfo> channels;
-    if (!UR10000InitScanRate(call) || ListURChannels(call, channels) == DEV_STATUS_ERROR)
-        return false;
+    if (ListURChannels(call, channels) == DEV_STATUS_ERROR)
+        return SetupAnswer::None;
     KeepsChannelTable(call, channels);
-    return true;
+    return SetupAnswer::Complete;
 }
 
 bool UR10000SetClock(const DriverCall& call, bool query, const std::stop_token&)

@@ -11,7 +11,6 @@
 
 namespace {
 
-constexpr double InfoTimeout = 3;
 constexpr int MathCount = 32;
 
 /// "IT0" is a logger with 8 analog channels, "IT1" one with 16.
@@ -77,7 +76,6 @@ std::optional<XLConfiguration> GetXLConfig(int index, bool quiet)
 
 DeviceStatus ListXLChannels(const DriverCall& call, std::vector<DeviceChannelInfo>& table, QStringList& tags)
 {
-    const RaisedTimeout timeout(call.index, InfoTimeout);
     const QStringList names = MakeXLChannelNames(call.device.channels);
     table.resize(names.size());
     const DeviceStatus status = ReadChannelTable(call, MakeXLRequest("FE 1", call.device.channels), table);
@@ -101,7 +99,7 @@ DeviceStatus XLGetDeviceInfo(const DriverCall& call)
     if (!found->identification.isEmpty() && found->identification != call.device.serial)
         call.ChangeSettings().serial = found->identification;
 
-    const OpenedDevice opened(call.index);
+    const OpenedDevice opened(call.index, XLListTimeout);
     if (!opened)
         return opened.FailureStatus();
     std::vector<DeviceChannelInfo> table;

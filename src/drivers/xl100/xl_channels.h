@@ -25,6 +25,8 @@ QByteArray MakeXLRequest(const char* command, int analogCount);
 
 /// Tests the logger and asks for its equipment.
 std::optional<XLConfiguration> GetXLConfig(int index, bool quiet = false);
+/// What a logger may take to list its channels, in seconds.
+inline constexpr double XLListTimeout = 3;
 /// All channels of the selected device, by their names in projects, and the logger's own tags for them.
 DeviceStatus ListXLChannels(const DriverCall& call, std::vector<DeviceChannelInfo>& table, QStringList& tags);
 /// The answer to `DEV_CMD_GET_DEVICE_INFO`.

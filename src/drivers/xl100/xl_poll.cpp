@@ -1,6 +1,7 @@
 #include "drivers/xl100/xl_poll.h"
 
 #include "drivers/kit/device_channels.h"
+#include "drivers/kit/opened_device.h"
 #include "drivers/kit/recorder/recorder_exchange.h"
 #include "drivers/xl100/xl_channels.h"
 #include "drivers/xl100/xl_driver.h"
@@ -41,7 +42,8 @@ XLPoll::XLPoll()
     : RecorderPoll({.timeoutRestarts = true,
                     .secondRetryLimit = true,
                     .recoveryPause = RecoveryPause,
-                    .recoveryChecksSetup = true})
+                    .recoveryChecksSetup = true,
+                    .asksForSetup = true})
 {
 }
 
@@ -78,12 +80,18 @@ void XLPoll::ScanDone(const DriverCall& call)
 
 bool XLPoll::Recover(const DriverCall& call, std::stop_token)
 {
+    const RaisedTimeout timeout(call.index, XLListTimeout);
+    return XLReadScanInterval(call.index) && AskForSetup(call, 0) == SetupAnswer::Complete;
+}
+
+SetupAnswer XLPoll::AskForSetup(const DriverCall& call, int)
+{
     std::vector<DeviceChannelInfo> channels;
     QStringList tags;
-    if (!XLReadScanInterval(call.index) || ListXLChannels(call, channels, tags) == DEV_STATUS_ERROR)
-        return false;
+    if (ListXLChannels(call, channels, tags) == DEV_STATUS_ERROR)
+        return SetupAnswer::None;
     KeepsChannelTable(call, channels);
-    return true;
+    return SetupAnswer::Complete;
 }
 
 bool XLSetClock(const DriverCall& call, bool query, const std::stop_token&)

@@ -16,6 +16,7 @@ protected:
     Reply TakeReply(const DriverCall& call, int number, QByteArrayView received, ScanRecord record) override;
     void ScanDone(const DriverCall& call) override;
     bool Recover(const DriverCall& call, std::stop_token stop) override;
+    SetupAnswer AskForSetup(const DriverCall& call, int question) override;
 
 private:
     QByteArray m_command;
