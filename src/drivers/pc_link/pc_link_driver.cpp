@@ -182,16 +182,22 @@ std::optional<std::vector<DeviceChannelInfo>> ListChannels(PCLinkDialogue& contr
 
 class PCLinkPoll : public SteppedPoll {
 public:
-    PCLinkPoll() : SteppedPoll({.recoveryPause = RecoveryPause, .recoveryChecksSetup = true}) {}
+    PCLinkPoll() : SteppedPoll({.recoveryPause = RecoveryPause, .recoveryChecksSetup = true, .asksForSetup = true}) {}
 
 private:
     bool Recover(const DriverCall& call, std::stop_token) override
     {
+        return AskForSetup(call, 0) == SetupAnswer::Complete;
+    }
+
+    SetupAnswer AskForSetup(const DriverCall& call, int) override
+    {
         PCLinkDialogue controller(call, PCLinkDialogue::Port::IsOpen);
         const std::optional<std::vector<DeviceChannelInfo>> listed = ListChannels(controller);
-        if (listed)
-            KeepsChannelTable(call, *listed);
-        return listed.has_value();
+        if (!listed)
+            return SetupAnswer::None;
+        KeepsChannelTable(call, *listed);
+        return SetupAnswer::Complete;
     }
 
     Request MakeRequest(const DriverCall& call, int number) override

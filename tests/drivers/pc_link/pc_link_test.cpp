@@ -3,6 +3,7 @@
 #include "engine/devices/connection/wired_devices.h"
 #include "engine/devices/last_device_error.h"
 #include "support/data_file_decoder.h"
+#include "support/range_change.h"
 #include "support/scripted_prompts.h"
 #include "support/test_engine.h"
 #include "support/test_folder.h"
@@ -224,6 +225,18 @@ TEST_F(PCLink, ARecordingHoldsItsValues)
     ASSERT_GT(file.blocks.size(), 4u);
     EXPECT_THAT(file.blocks[3].values, ElementsAre(DecodedValue{0, 23.5f}, testing::_, DecodedValue{0, -5.0f}));
     EXPECT_EQ(file.blocks[3].values[1]->status, 4);
+}
+
+TEST_F(PCLink, AnotherDecimalPointLeavesNoWrongValueAfterTheCheckWhichCostsNoScan)
+{
+    UseTestFolderForProgram();
+    ScriptedPrompts user;
+    const RangeChange change(engine, index, [this] {
+        const std::scoped_lock lock(controller.mutex);
+        controller.registers[1206] = 2;
+    });
+    EXPECT_EQ(change.lostValues, 0);
+    EXPECT_EQ(change.valuesBehindCheck, 0) << change.valuesBeforeCheck;
 }
 
 TEST_F(PCLink, AfterAnOutageInWhichItsDecimalsWereChangedNoReadingHasTheOldScale)
