@@ -25,7 +25,7 @@ constexpr double RequestedGapLead = 300;
 
 class EasybusPoll : public SteppedPoll {
 public:
-    explicit EasybusPoll(bool hasLogger) : m_hasLogger(hasLogger) {}
+    explicit EasybusPoll(bool hasLogger) : SteppedPoll({.asksForSetup = true}), m_hasLogger(hasLogger) {}
 
 private:
     enum class Question {
@@ -77,14 +77,29 @@ private:
     {
         if (!reply.IsFrame() || (reply.IsData() && reply.Byte(3) != static_cast<std::uint8_t>(AskedCode())))
             return Reply::Invalid;
-        if (m_question == Question::Unit) {
+        if (m_question == Question::Unit)
             m_unit = reply.Word();
-            return Reply::Taken;
-        }
-        const std::vector<EBChannelInfo>& channels = EasybusDriver::SettingsOf(call.own).channels;
-        KeepsSetup(call, !reply.IsData() || channels.empty() ||
-                             (channels.front().type == reply.Word() && channels.front().unit == m_unit));
+        else
+            Compare(call, m_unit, reply);
         return Reply::Taken;
+    }
+
+    static void Compare(const DriverCall& call, int unit, const EasybusReply& type)
+    {
+        const std::vector<EBChannelInfo>& channels = EasybusDriver::SettingsOf(call.own).channels;
+        KeepsSetup(call, !type.IsData() || channels.empty() ||
+                             (channels.front().type == type.Word() && channels.front().unit == unit));
+    }
+
+    SetupAnswer AskForSetup(const DriverCall& call, int) override
+    {
+        const EasybusLink link(call.index);
+        const EasybusReply unit = link.Ask(EasybusCode::Unit);
+        const EasybusReply type = unit.IsData() ? link.Ask(EasybusCode::MeasurementType) : unit;
+        if (!type.IsData())
+            return SetupAnswer::None;
+        Compare(call, unit.Word(), type);
+        return SetupAnswer::Complete;
     }
 
     void ScanDone(const DriverCall& call) override

@@ -24,17 +24,24 @@ constexpr double RecoveryPause = 2;
 class Watch32Poll : public SteppedPoll {
 public:
     explicit Watch32Poll(const Watch32Settings& settings)
-        : SteppedPoll({.recoveryPause = RecoveryPause, .recoveryChecksSetup = true}), m_channels(settings.channels)
+        : SteppedPoll({.recoveryPause = RecoveryPause, .recoveryChecksSetup = true, .asksForSetup = true}),
+          m_channels(settings.channels)
     {
     }
 
 private:
     bool Recover(const DriverCall& call, std::stop_token) override
     {
+        return AskForSetup(call, 0) == SetupAnswer::Complete;
+    }
+
+    SetupAnswer AskForSetup(const DriverCall& call, int) override
+    {
         const std::optional<Watch32Settings> station = AskWatch32Configuration(call.index);
-        if (station)
-            KeepsSetup(call, Watch32Driver::SettingsOf(call.own).HasSameUnits(station->channels));
-        return station.has_value();
+        if (!station)
+            return SetupAnswer::None;
+        KeepsSetup(call, Watch32Driver::SettingsOf(call.own).HasSameUnits(station->channels));
+        return SetupAnswer::Complete;
     }
 
     Request MakeRequest(const DriverCall&, int) override

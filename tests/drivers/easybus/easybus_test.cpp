@@ -10,6 +10,7 @@
 #include "engine/devices/connection/device_io.h"
 #include "engine/settings/program/settings.h"
 #include "support/device_recording.h"
+#include "support/range_change.h"
 #include "support/scan_texts.h"
 
 #include <QScopeGuard>
@@ -258,6 +259,14 @@ TEST_F(Easybus, AModuleThatWasSetToAnotherUnitDuringAnOutageHasNoValuesUnderTheO
     engine.Run(3, 0.05);
     EXPECT_FALSE(hasValue());
     engine.Stop(*project);
+}
+
+TEST_F(Easybus, OneThatIsSetToAnotherUnitBetweenTwoScansHasNoneEither)
+{
+    Detect();
+    const RangeChange change(engine, index, [this] { Edit([](EasybusModule& each) { each.unit = 2; }); });
+    EXPECT_EQ(change.lostValues, 0);
+    EXPECT_EQ(change.valuesBehindCheck, 0) << change.valuesBeforeCheck;
 }
 
 TEST_F(Easybus, AModuleThatHasReplacedAnotherDoesNotFillItsGap)

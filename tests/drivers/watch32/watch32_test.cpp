@@ -8,6 +8,7 @@
 #include "engine/devices/table/device_table.h"
 #include "platform/io/fixed_ports.h"
 #include "support/data_file_decoder.h"
+#include "support/range_change.h"
 #include "support/scripted_prompts.h"
 #include "support/test_engine.h"
 #include "support/test_folder.h"
@@ -136,6 +137,19 @@ TEST_F(Watch32, HasNoValuesUnderAnOldUnitAfterAnOutage)
     EXPECT_TRUE(ReadDeviceInfo(index, true).ok);
     EXPECT_TRUE(reaches(hasValue));
     engine.Stop(*project);
+}
+
+TEST_F(Watch32, NorUnderOneThatWasChangedDuringTheMeasurement)
+{
+    TakeChannels();
+    station.values = "21.5;F:0;1|T|1\r\n";
+    const RangeChange change(engine, index, [this] {
+        station.peer.StopServing();
+        station.cellarUnit = "K";
+        station.Serve();
+    });
+    EXPECT_EQ(change.lostValues, 0);
+    EXPECT_EQ(change.valuesBehindCheck, 0) << change.valuesBeforeCheck;
 }
 
 TEST_F(Watch32, DownloadsWithTheLocalTimeOfTheSeason)
