@@ -290,8 +290,10 @@ private:
         const bool mustScan =
             m_project.settings.autoFile.IsOn() && LoadAFInfo(m_project, m_project.autoFiles.list) <= 0;
         UpdateDataFileInfo(m_project, mustScan && IsAttended());
-        // A torn file counts as without data, but can be repaired only in its own format.
-        if (m_project.settings.format.indexType == IndexType::WholeSeconds && !HasAnyData(m_project))
+        // A torn file counts as without data, but can be repaired only in its own format. Zero measurements have it
+        // too.
+        if (m_project.settings.format.indexType == IndexType::WholeSeconds && !HasAnyData(m_project) &&
+            !FileExists(GetDerivedFileName(m_project)))
             UpgradeTimeStorage(m_project);
 
         if (m_project.run.condition.Has(ProjectState::DataFileCorrupt)) {

@@ -1,6 +1,8 @@
 #include "dataops_fixture.h"
 #include "engine/project/dataops/copying/project_extraction.h"
 #include "engine/project/dataops/deleting/data_deletion.h"
+#include "engine/project/file/file_names.h"
+#include "engine/project/math/zero_measurement.h"
 #include "engine/project/scan/time_base.h"
 #include "features/analysis/recorded_pass.h"
 #include "support/file_size_limit.h"
@@ -134,6 +136,18 @@ TEST_F(DataOpsFixture, AnEmptiedProjectGetsTheCurrentFormat)
     EXPECT_FALSE(reopened->HasRecordedData());
     EXPECT_EQ(reopened->settings.format.indexType, IndexType::Double);
     EXPECT_EQ(reopened->layout.blockLength, 9 + 3 * 5 + 2);
+}
+
+TEST_F(DataOpsFixture, AnOldProjectWithAReferenceMeasurementAloneIsOpenedInTheFormatOfThat)
+{
+    project->settings.format.indexType = IndexType::WholeSeconds;
+    PrepareSaved();
+    RecordScans(0, 2);
+    ASSERT_TRUE(QFile::rename(dataFile, GetDerivedFileName(*project)));
+    const auto reopened = Open(project->files.path);
+    EXPECT_FALSE(reopened->HasRecordedData());
+    reopened->settings.zeroMeasurement.selected = 1;
+    EXPECT_TRUE(ReadZeroMeasurement(*reopened));
 }
 
 TEST_F(DataOpsFixture, AValueThatChangedInADeletedRangeStillHoldsBehindIt)
