@@ -124,13 +124,19 @@ public:
     {
         std::vector<DeviceChannelInfo> table(std::max(call.device.channels, 0));
         for (int position = 0; position < std::ssize(table); ++position) {
-            DeviceChannelInfo& channel = table[position];
-            channel.name = call.device.channelNames.value(position);
-            if (stop.stop_requested() || !Read(position, channel))
+            if (stop.stop_requested() || !ReadEntry(call, position, table[position]))
                 return std::nullopt;
-            channel.unit.truncate(MaxChannelTextLength);
         }
         return table;
+    }
+
+    bool ReadEntry(const DriverCall& call, int position, DeviceChannelInfo& channel)
+    {
+        channel = {};
+        channel.name = call.device.channelNames.value(position);
+        const bool isRead = Read(position, channel);
+        channel.unit.truncate(MaxChannelTextLength);
+        return isRead;
     }
 
 private:
@@ -362,6 +368,23 @@ bool CheckGLChannels(const DriverCall& call, const GLDeviceInfo& settings, const
     if (table)
         KeepsWholeChannelTable(call, *table);
     return table.has_value();
+}
+
+SetupAnswer AskForGLChannel(const DriverCall& call, const GLDeviceInfo& settings, int position)
+{
+    if (call.device.type == DeviceType::GL100)
+        return CheckGLChannels(call, settings, {}) ? SetupAnswer::Complete : SetupAnswer::None;
+    std::vector<DeviceChannelInfo> table = call.device.channelInfo;
+    if (position >= std::ssize(table))
+        return SetupAnswer::Complete;
+    // One that has told nothing has no values either, and would only cost time.
+    if (static_cast<GLValueKind>(table[position].kind) != GLValueKind::Unknown) {
+        ChannelReader reader(call, settings);
+        if (!reader.Begin() || !reader.ReadEntry(call, position, table[position]))
+            return SetupAnswer::None;
+        KeepsWholeChannelTable(call, table);
+    }
+    return position + 1 < std::ssize(table) ? SetupAnswer::Partial : SetupAnswer::Complete;
 }
 
 std::optional<GLDeviceInfo> ReadGLChannelCounts(int index)

@@ -5,6 +5,7 @@
 
 #include "drivers/gl_logger/gl_settings.h"
 #include "drivers/kit/driver_call.h"
+#include "drivers/kit/setup_watch.h"
 
 #include <stop_token>
 
@@ -17,6 +18,8 @@ DeviceStatus ReadGLDeviceInfo(const DriverCall& call, const GLDeviceInfo& settin
 /// After an outage: finds out whether the logger's channels were set up anew (`KeepsWholeChannelTable`). False when it
 /// does not tell, or when it was stopped.
 bool CheckGLChannels(const DriverCall& call, const GLDeviceInfo& settings, const std::stop_token& stop);
+/// Between two scans: the same for one channel, or for all of a GL100, whose channels depend on each other.
+SetupAnswer AskForGLChannel(const DriverCall& call, const GLDeviceInfo& settings, int position);
 /// How many channels of each kind it has. Opens the device; nothing without an answer.
 std::optional<GLDeviceInfo> ReadGLChannelCounts(int index);
 

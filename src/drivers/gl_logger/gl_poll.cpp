@@ -3,6 +3,7 @@
 #include "common/numbers/number_scanner.h"
 #include "drivers/gl_logger/gl_channels.h"
 #include "drivers/gl_logger/gl_driver.h"
+#include "drivers/kit/device_channels.h"
 
 #include <QtEndian>
 
@@ -61,7 +62,7 @@ DeviceScanValue Decode(const DeviceChannelInfo& channel, QByteArrayView data, bo
 } // namespace
 
 GLPoll::GLPoll(const DriverCall& call)
-    : SteppedPoll({.recoveryPause = 0, .recoveryChecksSetup = true}),
+    : SteppedPoll({.recoveryPause = 0, .recoveryChecksSetup = true, .asksForSetup = true}),
       m_longestReply(HeaderSize + SpareRoom + 4 * std::max(call.device.channels, 0)),
       m_isUsb(call.device.interfaceType == InterfaceType::USB), m_usbRead(m_longestReply)
 {
@@ -84,6 +85,9 @@ SteppedPoll::Reply GLPoll::TakeReply(const DriverCall& call, int, QByteArrayView
         return Reply::Invalid;
     if (received.size() < HeaderSize + *length)
         return Reply::Incomplete;
+    // A channel that is turned on or off moves the values behind it.
+    const std::pair before = std::exchange(m_lengths, {needed, *length});
+    KeepsSetup(call, before.first != needed || before.second == *length);
     QByteArrayView data = received.sliced(HeaderSize);
     for (int position = 0; position < std::ssize(call.device.channelInfo); ++position) {
         const DeviceChannelInfo& channel = call.device.channelInfo[position];
@@ -102,6 +106,11 @@ bool GLPoll::Recover(const DriverCall& call, std::stop_token stop)
     // It may have been without power.
     LockGLKeyboard(call);
     return CheckGLChannels(call, GLDriver::SettingsOf(call.own), stop);
+}
+
+SetupAnswer GLPoll::AskForSetup(const DriverCall& call, int question)
+{
+    return AskForGLChannel(call, GLDriver::SettingsOf(call.own), question);
 }
 
 void GLPoll::Transmit(const DriverCall& call, QByteArrayView bytes, int longestReply)

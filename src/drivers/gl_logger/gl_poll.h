@@ -20,6 +20,7 @@ private:
     Request MakeRequest(const DriverCall& call, int number) override;
     Reply TakeReply(const DriverCall& call, int number, QByteArrayView received, ScanRecord record) override;
     bool Recover(const DriverCall& call, std::stop_token stop) override;
+    SetupAnswer AskForSetup(const DriverCall& call, int question) override;
 
     // Over USB.
     void Transmit(const DriverCall& call, QByteArrayView bytes, int longestReply) override;
@@ -31,4 +32,6 @@ private:
     const bool m_isUsb;
     GLUsbBlockRead m_usbRead;
     bool m_blockStarted = false;
+    /// Of the last block: the bytes that the channel table tells, and those that came.
+    std::pair<int, int> m_lengths;
 };
