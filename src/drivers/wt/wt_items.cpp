@@ -191,20 +191,27 @@ OlderInstrument ReadListing(const DriverCall& call)
     return found;
 }
 
-/// The instrument's settings of its channels, such as "1,2" for the current of element 2; nothing when one is not told.
+/// The instrument's setting of a channel, counted from 1, such as "1,2" for the current of element 2.
+std::optional<QByteArray> WTReadChannelFunction(int index, int channel)
+{
+    const QByteArray query = FormatBytes("OF%d?\r\n", channel);
+    Trace(FromCodePage(query), "WT GCS Send");
+    const std::optional<QByteArray> reply = WTAsk(index, query);
+    Trace(reply ? FromCodePage(*reply) : "ERROR", "WT GCS Receive");
+    const qsizetype comma = reply ? reply->indexOf(',') : -1;
+    return comma < 0 ? std::nullopt : std::optional(reply->sliced(comma + 1).trimmed());
+}
+
+/// Nothing when one is not told.
 std::optional<QByteArrayList> WTReadChannelFunctions(const DriverCall& call)
 {
     Trace("WT GCS1");
     QByteArrayList functions;
     for (int channel = 1; channel <= call.device.channels; ++channel) {
-        const QByteArray query = FormatBytes("OF%d?\r\n", channel);
-        Trace(FromCodePage(query), "WT GCS Send");
-        const std::optional<QByteArray> reply = WTAsk(call.index, query);
-        Trace(reply ? FromCodePage(*reply) : "ERROR", "WT GCS Receive");
-        const qsizetype comma = reply ? reply->indexOf(',') : -1;
-        if (comma < 0)
+        const std::optional<QByteArray> function = WTReadChannelFunction(call.index, channel);
+        if (!function)
             return std::nullopt;
-        functions += reply->sliced(comma + 1).trimmed();
+        functions += *function;
     }
     Trace("WT GCS4");
     return functions;
@@ -388,6 +395,25 @@ bool CompareWTChannels(const DriverCall& call)
     if (listed)
         KeepsChannelTable(call, *listed);
     return listed.has_value();
+}
+
+SetupAnswer AskForWTChannels(const DriverCall& call, int question)
+{
+    if (IsNewerWT(call.device.type)) {
+        const std::optional<std::vector<DeviceChannelInfo>> listed = ListItemChannels(call);
+        if (listed)
+            KeepsChannelTable(call, *listed);
+        return listed ? SetupAnswer::Complete : SetupAnswer::None;
+    }
+    const std::vector<DeviceChannelInfo>& table = call.device.channelInfo;
+    // Coded values name their quantities, and the harmonics are fixed ones.
+    if (question >= std::ssize(table) || table[question].description.isEmpty())
+        return SetupAnswer::Complete;
+    const std::optional<QByteArray> function = WTReadChannelFunction(call.index, question + 1);
+    if (!function)
+        return SetupAnswer::None;
+    KeepsSetup(call, FromCodePage(*function) == table[question].description);
+    return question + 1 < std::ssize(table) ? SetupAnswer::Partial : SetupAnswer::Complete;
 }
 
 DeviceStatus ReadWTDeviceInfo(const DriverCall& call)

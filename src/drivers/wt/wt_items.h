@@ -4,6 +4,7 @@
 // device open; it waits.
 
 #include "drivers/kit/driver_call.h"
+#include "drivers/kit/setup_watch.h"
 #include "drivers/wt/wt_settings.h"
 
 class BusyWindow;
@@ -29,5 +30,7 @@ void LimitWTItems(const DriverCall& call);
 
 /// After an outage or a suspension: see `KeepsChannelTable`. False when the open instrument does not answer.
 bool CompareWTChannels(const DriverCall& call);
+/// Between two scans: the same with one short question; older models are asked for one channel at a time.
+SetupAnswer AskForWTChannels(const DriverCall& call, int question);
 /// The answer to `DEV_CMD_GET_DEVICE_INFO`.
 DeviceStatus ReadWTDeviceInfo(const DriverCall& call);

@@ -3,6 +3,7 @@
 #include "common/log/log.h"
 #include "drivers/wt/wt_driver.h"
 #include "drivers/wt/wt_exchange.h"
+#include "drivers/wt/wt_items.h"
 #include "drivers/wt/wt_preparation.h"
 #include "drivers/wt/wt_values.h"
 #include "engine/devices/config/device_files.h"
@@ -27,8 +28,10 @@ void Dump(const DriverCall& call, QByteArrayView received)
 PollRules RulesOf(WTTransport transport)
 {
     // A new message makes the instrument drop a reply that was not fetched.
-    return {
-        .numberedReplies = transport == WTTransport::Messages, .setsUpConnection = true, .recoveryChecksSetup = true};
+    return {.numberedReplies = transport == WTTransport::Messages,
+            .setsUpConnection = true,
+            .recoveryChecksSetup = true,
+            .asksForSetup = true};
 }
 
 } // namespace
@@ -93,6 +96,11 @@ void WTPoll::Reconnected(const DriverCall&)
 bool WTPoll::Recover(const DriverCall& call, std::stop_token)
 {
     return RestoreWTMeasurement(call);
+}
+
+SetupAnswer WTPoll::AskForSetup(const DriverCall& call, int question)
+{
+    return AskForWTChannels(call, question);
 }
 
 SteppedPoll::Reply WTPoll::TakeValues(const DriverCall& call, bool isList, QByteArrayView received,

@@ -23,6 +23,7 @@ protected:
     Reply TakeReply(const DriverCall& call, int number, QByteArrayView received, ScanRecord record) override;
     void Reconnected(const DriverCall& call) override;
     bool Recover(const DriverCall& call, std::stop_token stop) override;
+    SetupAnswer AskForSetup(const DriverCall& call, int question) override;
 
     void Transmit(const DriverCall& call, QByteArrayView bytes, int longestReply) override;
     QByteArrayView Collected(const DriverCall& call) override;

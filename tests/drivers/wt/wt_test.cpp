@@ -15,6 +15,7 @@
 #include "platform/io/usbtmc_device.h"
 #include "platform/library.h"
 #include "power_meter.h"
+#include "support/changed_setup.h"
 #include "support/data_file_decoder.h"
 #include "support/scripted_prompts.h"
 #include "support/test_engine.h"
@@ -297,6 +298,20 @@ TEST_F(PowerMeters, AfterAnOutageInWhichItsItemsWereChangedNoReadingIsAnotherQua
                                               });
     EXPECT_EQ(file.blocks.front().values[0]->status, 0);
     EXPECT_EQ(file.blocks.back().values[0]->status, 4);
+}
+
+TEST_F(PowerMeters, AnItemThatIsChangedDuringAMeasurementIsNoticed)
+{
+    Vxi11Server server([this](const QByteArray& message) { return meter.Answer(message); });
+    AddNetworkMeter();
+    SendDeviceCommand(DEV_CMD_GET_CHANNEL_NAMES, index);
+    const ChangedSetup change(engine, index, [this] {
+        const std::scoped_lock lock(meter.mutex);
+        meter.normalItems[0] = "IRMS,1";
+    });
+    EXPECT_LE(change.secondsUntilNoticed, 15);
+    EXPECT_TRUE(change.lastValue);
+    EXPECT_EQ(device().channelInfo[0].unit, "A");
 }
 
 TEST_F(PowerMeters, AfterASuspensionAnOlderOneIsAskedForItsFunctionsAgain)
