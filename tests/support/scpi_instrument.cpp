@@ -130,19 +130,33 @@ SwitchUnit::SwitchUnit()
         "SENSe?:FUNC(?::ON)? [\"'](VOLT|VOLT:AC|RESISTANCE|FRESISTANCE|TEMP|FREQ|CURRENT:DC|CURRENT:AC)[\"'],\\((@[\\d,:]+)\\)",
         choose);
     Know("CONF:(TEMP) (?:F?RTD, 85|(?:THER|FTH), (?:2252|5000|10000)),\\((@[\\d,:]+)\\)", choose);
+    Know("SENSe?:TEMP:TRAN:TC:TYPE ([BEJKNRST]),\\(@(\\d+)\\)", [this](const Words& w) {
+        if (!m_functions.contains(w[1].toInt()))
+            Refuse();
+        m_thermocouples[w[1].toInt()] = w[0];
+        return QByteArray();
+    });
     const QString cycles = "(?:0\\.00[126]|0\\.0[26]|0\\.2|1|2|10|20|100|200)";
     const QString number = "(?: [\\d.e+-]+|:AUTO ON)";
     for (const QString& setting :
          {"(?:VOLT:[AD]C|F?RESISTANCE|CURRENT:DC):RANGE?" + number, "CURRENT:AC:RANG" + number,
           "(?:VOLT:DC|F?RESISTANCE|CURRENT:DC|TEMP):NPLC " + cycles, QString("(?:VOLT|CURRENT):AC:BAND (?:3|20|200)"),
           QString("F?RESISTANCE:OCOM (?:ON|OFF)"), QString("TEMPerature:TRANsducer:RTD:RESistance:REFerence 10{2,3}"),
-          QString("TEMP:TRAN:FRTD:RES 10{2,3}"), QString("TEMP:TRAN:TC:TYPE [BEJKNRST]"),
-          QString("FREQ:VOLT:RANGE (?:0\\.1|1|10|100|750)"), QString("FREQ:APER (?:1 ms|10 ms|100 ms|1 s)")})
+          QString("TEMP:TRAN:FRTD:RES 10{2,3}"), QString("FREQ:VOLT:RANGE (?:0\\.1|1|10|100|750)"),
+          QString("FREQ:APER (?:1 ms|10 ms|100 ms|1 s)")})
         Know("SENSe?:" + setting + ",\\((@\\d+)\\)", [this](const Words& w) {
             if (!m_functions.contains(ChannelsOf(w[0]).front()))
                 Refuse();
             return QByteArray();
         });
+
+    Know("CONF\\? \\((@[\\d,:]+)\\)", [this](const Words& w) {
+        QByteArrayList configurations;
+        for (const int channel : ChannelsOf(w[0]))
+            configurations +=
+                '"' + QString(m_functions[channel] + " TC," + m_thermocouples[channel]).toLatin1() + ",+1.0E+00\"";
+        return configurations.join(',');
+    });
 
     Know("ROUT:SCAN \\((@[\\d,:]*)\\)", [this](const Words& w) {
         m_scanList = ChannelsOf(w[0]);

@@ -78,6 +78,7 @@ private:
     QByteArray Scan() const;
 
     std::map<int, QString> m_functions;
+    std::map<int, QString> m_thermocouples; ///< "K"
     std::vector<int> m_scanList;
     std::map<QString, bool> m_format;
     QByteArray m_lastScan;

@@ -62,7 +62,10 @@ DriverAnswer HP34970Driver::TestDevice(const DriverCall& call)
 
 DriverAnswer HP34970Driver::GetDeviceInfo(const DriverCall& call)
 {
-    return HP34970ReadDeviceInfo(call, SettingsOf(call.own));
+    const DeviceStatus status = HP34970ReadDeviceInfo(call, SettingsOf(call.own));
+    if (auto* const poll = dynamic_cast<HP34970Poll*>(call.device.driverRuntime.get()))
+        poll->ForgetConfiguration();
+    return status;
 }
 
 ScanRoom HP34970Driver::RoomForScans(const DriverCall& call) const

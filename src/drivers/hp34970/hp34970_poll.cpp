@@ -3,6 +3,7 @@
 #include "drivers/cards/card_setup.h"
 #include "drivers/hp34970/hp34970_driver.h"
 #include "drivers/hp34970/hp34970_setup.h"
+#include "drivers/kit/device_channels.h"
 
 namespace {
 
@@ -56,7 +57,10 @@ std::optional<int> AskScanSize(CardSetup& setup)
 
 } // namespace
 
-HP34970Poll::HP34970Poll() : SteppedPoll({.timeoutRestarts = true, .recoveryPause = 0, .recoveryChecksSetup = true}) {}
+HP34970Poll::HP34970Poll()
+    : SteppedPoll({.timeoutRestarts = true, .recoveryPause = 0, .recoveryChecksSetup = true, .asksForSetup = true})
+{
+}
 
 std::vector<HP34970Poll::Query> HP34970Poll::QueriesOf(const HPDeviceSettings& settings)
 {
@@ -115,15 +119,40 @@ bool HP34970Poll::Recover(const DriverCall& call, std::stop_token stop)
     if (!size)
         return false;
     const HPDeviceSettings& settings = HP34970Driver::SettingsOf(call.own);
-    const std::optional<bool> isSetUp = *size > 0 ? MeasuresListedChannels(call, settings, setup) : false;
+    std::optional<bool> isSetUp = *size > 0 ? MeasuresListedChannels(call, settings, setup) : false;
+    // The trial scan does not tell another type of thermocouple.
+    if (isSetUp == true && !m_configuration.isEmpty())
+        isSetUp = KeepsConfiguration(settings, setup);
     if (!isSetUp)
         return false;
     if (*isSetUp) {
         SendHP34970ScanFormat(call.index);
         return true;
     }
+    ForgetConfiguration();
     if (!InitHP(call.index, settings, stop))
         return false;
     StartHP34970Scans(call.index, settings);
     return true;
+}
+
+SetupAnswer HP34970Poll::AskForSetup(const DriverCall& call, int)
+{
+    CardSetup setup(call.index);
+    const std::optional<bool> isSame = KeepsConfiguration(HP34970Driver::SettingsOf(call.own), setup);
+    if (!isSame)
+        return SetupAnswer::None;
+    KeepsSetup(call, *isSame);
+    return SetupAnswer::Complete;
+}
+
+std::optional<bool> HP34970Poll::KeepsConfiguration(const HPDeviceSettings& settings, CardSetup& setup)
+{
+    const std::optional<QByteArray> reply =
+        setup.Ask("CONF? (@" + settings.Family().MakeScanRuns(settings.cards) + ")", LongestScan);
+    if (!reply || !reply->startsWith('"'))
+        return std::nullopt;
+    if (m_configuration.isEmpty())
+        m_configuration = *reply;
+    return m_configuration == *reply;
 }

@@ -2,6 +2,7 @@
 #include "engine/devices/commands/command_processor.h"
 #include "engine/devices/connection/wired_devices.h"
 #include "platform/io/fixed_ports.h"
+#include "support/changed_setup.h"
 #include "support/data_file_decoder.h"
 #include "support/scan_texts.h"
 #include "support/scpi_instrument.h"
@@ -166,6 +167,19 @@ TEST_F(SwitchUnits, AreMeasuredAgainWhenTheyComeBack)
         EXPECT_EQ(ScanText(GetDevice(index)), "101VDC:101 301:5 302:5 303:1234");
         EXPECT_EQ(unit.CountOf("*RST"), setups + (hasLostItsSetup ? 1 : 0) + (change == QByteArray("*RST")));
     }
+}
+
+TEST_F(SwitchUnits, AreSetUpAgainWhenSomebodyChoosesAnotherThermocouple)
+{
+    constexpr int ThermocoupleFunction = 7;
+    Connect();
+    Channel(0).function = ThermocoupleFunction;
+    KeepChannels(2);
+    const ChangedSetup change(engine, index, [this] { unit.Respond("SENS:TEMP:TRAN:TC:TYPE J,(@101)"); });
+    EXPECT_LE(change.secondsUntilNoticed, 15);
+    EXPECT_EQ(change.lastValue, 101);
+    EXPECT_EQ(unit.CountOf("*RST"), 2);
+    EXPECT_THAT(unit.TakeRefused(), IsEmpty());
 }
 
 TEST_F(SwitchUnits, TheirMemoryBecomesAProjectWithItsOwnTimes)
