@@ -4,6 +4,7 @@
 #include "common/numbers/crc16.h"
 #include "common/numbers/number_scanner.h"
 #include "common/time/clock.h"
+#include "drivers/kit/device_channels.h"
 #include "drivers/kit/downloads/gap_downloader.h"
 #include "drivers/opc/item_values.h"
 #include "drivers/pwx700/pwx_link.h"
@@ -38,8 +39,8 @@ ValueStatus PWXClassifyValue(double value)
 } // namespace
 
 PWXPoll::PWXPoll(const PWXConfig& settings)
-    : m_settings(settings), m_channels(settings.Channels()), m_start(GetLocalTimeSeconds()),
-      m_values(m_channels.size()), m_delivered(m_channels.size())
+    : SteppedPoll({.asksForSetup = true}), m_settings(settings), m_channels(settings.Channels()),
+      m_start(GetLocalTimeSeconds()), m_values(m_channels.size()), m_delivered(m_channels.size())
 {
 }
 
@@ -104,4 +105,17 @@ void PWXPoll::ScanDone(const DriverCall& call)
     const double lastData = LastDeliveryTime() > 0 ? LastDeliveryTime() : m_start;
     GapDownloader::Of(call.device.type)
         ->Queue(call.index, {lastData - GapLead, GetLocalTimeSeconds() + GapTail}, GapTail);
+}
+
+/// Somebody may give its channels other units. Those that it gets in addition are of no concern here.
+SetupAnswer PWXPoll::AskForSetup(const DriverCall& call, int)
+{
+    const std::optional<PWXConfig> layout = PWXLink(call.index, m_settings.login).ReadLoggerInfo();
+    if (!layout)
+        return SetupAnswer::None;
+    const auto unitOf = [](const PWXChannelInfo& channel) { return channel.unit.left(MaxChannelTextLength); };
+    KeepsSetup(call, PWXCompareConfig(m_settings, *layout, true) != PWXDifference::None ||
+                         std::ranges::equal(layout->Channels(), call.device.channelInfo, {}, unitOf,
+                                            &DeviceChannelInfo::unit));
+    return SetupAnswer::Complete;
 }

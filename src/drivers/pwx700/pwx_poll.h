@@ -16,6 +16,7 @@ private:
     Request MakeRequest(const DriverCall& call, int number) override;
     Reply TakeReply(const DriverCall& call, int number, QByteArrayView received, ScanRecord record) override;
     void ScanDone(const DriverCall& call) override;
+    SetupAnswer AskForSetup(const DriverCall& call, int question) override;
 
     void TakeValues(QByteArrayView values, ScanRecord record);
     /// The trigger channels with a new value, from 1.

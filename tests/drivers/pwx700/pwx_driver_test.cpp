@@ -12,6 +12,7 @@
 #include "engine/devices/connection/wired_devices.h"
 #include "engine/devices/last_device_error.h"
 #include "engine/project/queues/command_queue.h"
+#include "support/changed_setup.h"
 #include "support/data_file_decoder.h"
 #include "support/scan_texts.h"
 #include "support/scripted_prompts.h"
@@ -96,6 +97,16 @@ TEST_F(PWX700, DeliversTheValuesOfAllItsDevices)
     logger.password = "other";
     EXPECT_EQ(PollDevice(index), DEV_STATUS_ERROR);
     EXPECT_THAT(logger.unknown, IsEmpty());
+}
+
+TEST_F(PWX700, HasNoValuesUnderAnOldUnitThatIsChangedDuringAMeasurement)
+{
+    const ChangedSetup change(engine, index, [this] {
+        const std::scoped_lock lock(logger.mutex);
+        logger.unit = "K";
+    });
+    EXPECT_LE(change.secondsUntilNoticed, 15);
+    EXPECT_EQ(change.lastValue, 21.5F);
 }
 
 TEST_F(PWX700, IsTestedAndComparedBeforeAStart)

@@ -28,6 +28,8 @@ public:
     };
 
     QList<Device> devices;
+    QByteArray unit = "\xC2\xB0"
+                      "C";
     QByteArray password = "s3cr3t";
     bool damagesValues = false;
     bool holdsValues = false; ///< The next reply to a poll comes with the one after it.
@@ -138,9 +140,7 @@ private:
             text +=
                 QByteArray::number(device.channels.size()) + ",3,4,1.5\n" + device.id + "\nDevice " + device.id + '\n';
             for (const Channel& channel : device.channels)
-                text += "ff,2\n" + channel.id + '\n' + channel.name +
-                        "\n\nthird\n\xC2\xB0"
-                        "C\n";
+                text += "ff,2\n" + channel.id + '\n' + channel.name + "\n\nthird\n" + unit + '\n';
         }
         return text;
     }
