@@ -1,6 +1,7 @@
 #pragma once
 
 #include "drivers/kit/device_jobs.h"
+#include "drivers/kit/management/device_editing.h"
 #include "support/peers.h"
 #include "support/test_engine.h"
 
@@ -28,6 +29,11 @@ struct RangeChange {
         setOtherRange();
         for (int second = 0; second < 2 * LongestCheckPause; ++second)
             (second < LongestCheckPause ? valuesBeforeCheck : valuesBehindCheck) += scan();
+        QueryDeviceInfo(index); // as the program does every minute while it does not know the channels
+        for (int second = 0; second < 3; ++second) {
+            if (scan())
+                lastValue = project->channels[0].run.current.value;
+        }
         engine.Stop(*project);
     }
 
@@ -35,4 +41,5 @@ struct RangeChange {
     int lostValues = 0; ///< Before the change.
     int valuesBeforeCheck = 0;
     int valuesBehindCheck = 0;
+    std::optional<float> lastValue; ///< Once the channels have been read again.
 };

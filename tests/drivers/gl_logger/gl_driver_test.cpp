@@ -4,9 +4,9 @@
 #include "engine/devices/commands/command_processor.h"
 #include "engine/devices/connection/wired_devices.h"
 #include "platform/library.h"
-#include "support/changed_setup.h"
 #include "support/gl_simulator.h"
 #include "support/logged_messages.h"
+#include "support/range_change.h"
 #include "support/scan_texts.h"
 #include "support/scripted_prompts.h"
 #include "support/test_engine.h"
@@ -212,11 +212,11 @@ TEST_F(GLLoggers, HaveNoValuesOnTheOldScaleAfterAChangeDuringAMeasurement)
 {
     logger.channels = {{.name = "CH1", .raw = 4000}, {.name = "CH2", .input = "OFF", .raw = 1}, {"CH3"}};
     Connect(DeviceType::GL840, 3);
-    const ChangedSetup range(engine, index, [this] { logger.channels[0].range = "2V"; });
-    EXPECT_LE(range.secondsUntilNoticed, 15);
+    const RangeChange range(engine, index, [this] { logger.channels[0].range = "2V"; });
+    EXPECT_EQ(std::pair(range.lostValues, range.valuesBehindCheck), std::pair(0, 0));
     EXPECT_EQ(range.lastValue, 0.4F);
-    const ChangedSetup input(engine, index, [this] { logger.channels[1].input = "DC"; });
-    EXPECT_LE(input.secondsUntilNoticed, 2) << "the values behind it come at other places";
+    const RangeChange input(engine, index, [this] { logger.channels[1].input = "DC"; });
+    EXPECT_LE(input.valuesBeforeCheck, 2) << "the values behind it come at other places";
     EXPECT_EQ(input.lastValue, 0.4F);
     EXPECT_THAT(logger.refused, IsEmpty());
 }

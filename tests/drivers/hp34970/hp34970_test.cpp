@@ -2,8 +2,8 @@
 #include "engine/devices/commands/command_processor.h"
 #include "engine/devices/connection/wired_devices.h"
 #include "platform/io/fixed_ports.h"
-#include "support/changed_setup.h"
 #include "support/data_file_decoder.h"
+#include "support/range_change.h"
 #include "support/scan_texts.h"
 #include "support/scpi_instrument.h"
 #include "support/scripted_prompts.h"
@@ -175,8 +175,8 @@ TEST_F(SwitchUnits, AreSetUpAgainWhenSomebodyChoosesAnotherThermocouple)
     Connect();
     Channel(0).function = ThermocoupleFunction;
     KeepChannels(2);
-    const ChangedSetup change(engine, index, [this] { unit.Respond("SENS:TEMP:TRAN:TC:TYPE J,(@101)"); });
-    EXPECT_LE(change.secondsUntilNoticed, 15);
+    const RangeChange change(engine, index, [this] { unit.Respond("SENS:TEMP:TRAN:TC:TYPE J,(@101)"); });
+    EXPECT_EQ(std::pair(change.lostValues, change.valuesBehindCheck), std::pair(0, 0));
     EXPECT_EQ(change.lastValue, 101);
     EXPECT_EQ(unit.CountOf("*RST"), 2);
     EXPECT_THAT(unit.TakeRefused(), IsEmpty());

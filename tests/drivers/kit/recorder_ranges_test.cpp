@@ -58,7 +58,7 @@ TYPED_TEST(RecorderRanges, AnotherScaleLeavesNoWrongValueAfterTheCheckWhichCosts
     });
     EXPECT_EQ(change.lostValues, 0);
     EXPECT_EQ(change.valuesBehindCheck, 0) << change.valuesBeforeCheck;
-    EXPECT_TRUE(TheEngine().channelsUnknown[this->index]);
+    EXPECT_TRUE(change.lastValue);
 }
 
 } // namespace

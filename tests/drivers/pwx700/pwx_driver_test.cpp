@@ -12,8 +12,8 @@
 #include "engine/devices/connection/wired_devices.h"
 #include "engine/devices/last_device_error.h"
 #include "engine/project/queues/command_queue.h"
-#include "support/changed_setup.h"
 #include "support/data_file_decoder.h"
+#include "support/range_change.h"
 #include "support/scan_texts.h"
 #include "support/scripted_prompts.h"
 #include "support/test_engine.h"
@@ -101,11 +101,11 @@ TEST_F(PWX700, DeliversTheValuesOfAllItsDevices)
 
 TEST_F(PWX700, HasNoValuesUnderAnOldUnitThatIsChangedDuringAMeasurement)
 {
-    const ChangedSetup change(engine, index, [this] {
+    const RangeChange change(engine, index, [this] {
         const std::scoped_lock lock(logger.mutex);
         logger.unit = "K";
     });
-    EXPECT_LE(change.secondsUntilNoticed, 15);
+    EXPECT_EQ(std::pair(change.lostValues, change.valuesBehindCheck), std::pair(0, 0));
     EXPECT_EQ(change.lastValue, 21.5F);
 }
 

@@ -15,8 +15,8 @@
 #include "platform/io/usbtmc_device.h"
 #include "platform/library.h"
 #include "power_meter.h"
-#include "support/changed_setup.h"
 #include "support/data_file_decoder.h"
+#include "support/range_change.h"
 #include "support/scripted_prompts.h"
 #include "support/test_engine.h"
 #include "support/test_folder.h"
@@ -305,11 +305,11 @@ TEST_F(PowerMeters, AnItemThatIsChangedDuringAMeasurementIsNoticed)
     Vxi11Server server([this](const QByteArray& message) { return meter.Answer(message); });
     AddNetworkMeter();
     SendDeviceCommand(DEV_CMD_GET_CHANNEL_NAMES, index);
-    const ChangedSetup change(engine, index, [this] {
+    const RangeChange change(engine, index, [this] {
         const std::scoped_lock lock(meter.mutex);
         meter.normalItems[0] = "IRMS,1";
     });
-    EXPECT_LE(change.secondsUntilNoticed, 15);
+    EXPECT_EQ(std::pair(change.lostValues, change.valuesBehindCheck), std::pair(0, 0));
     EXPECT_TRUE(change.lastValue);
     EXPECT_EQ(device().channelInfo[0].unit, "A");
 }
