@@ -4,7 +4,6 @@
 #include "../standard_recorder/standard_recorder_rig.h"
 #include "../ur_recorder/ur_rig.h"
 #include "../xl100/xl_rig.h"
-#include "engine/acquisition/engine/zel.h"
 #include "support/range_change.h"
 
 namespace {

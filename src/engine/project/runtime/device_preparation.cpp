@@ -21,6 +21,7 @@
 #include "engine/project/model/project.h"
 #include "engine/project/model/state/remote_state.h"
 #include "engine/project/model/state/scan_history.h"
+#include "engine/project/recording/reading/data_file_state.h"
 #include "engine/project/recording/writing/save_data.h"
 #include "engine/project/runtime/runtime_support.h"
 #include "engine/project/runtime/start_checks.h"
@@ -284,7 +285,7 @@ bool TakeDeviceData(CProject& project, int device)
                 unitChanges[{unit, channel.settings.unit}].push_back(channel.number);
         }
     }
-    if (project.run.scanCount > 0)
+    if (!unitChanges.empty() && HasAnyData(project))
         ReportUnitChanges(project, unitChanges);
     return changed;
 }

@@ -125,11 +125,12 @@ TEST_F(ProjectDevices, ASharedDeviceIsPreparedOnceAndEndedByItsLastProject)
 TEST_F(ProjectDevices, AUnitThatChangesBehindRecordedValuesIsReported)
 {
     Prepare();
-    for (const int scans : {0, 5}) {
-        project->run.scanCount = scans;
+    project->files.dataFile = TestPath("Plant.dat");
+    for (const char* unit : {"kV", "mV"}) {
         for (DeviceChannelInfo& input : first.Record().channelInfo)
-            input.unit = scans > 0 ? "mV" : "kV";
+            input.unit = unit;
         EXPECT_TRUE(DeviceChannelCheck(*project));
+        WriteTestFile(project->files.dataFile, "scans");
     }
     const std::vector<DAMessage> messages = TheMessageLog().Messages();
     ASSERT_EQ(messages.size(), 1U);
