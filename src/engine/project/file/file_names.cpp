@@ -2,7 +2,6 @@
 
 #include "common/connector.h"
 #include "common/files/files.h"
-#include "common/files/folders.h"
 #include "common/files/path_substitutions.h"
 #include "common/files/paths.h"
 #include "common/format.h"
@@ -16,6 +15,7 @@
 #include "engine/project/model/project_locks.h"
 #include "engine/project/model/state/auto_file_state.h"
 #include "engine/project/recording/autofiles/auto_file_scan.h"
+#include "engine/settings/startup/program_paths.h"
 #include "platform/path_mapper.h"
 
 #include <cmath>
@@ -319,7 +319,7 @@ QString MakeUniqueProjectFileName(int deviceIndex)
     const TimeValue now = GetLocalTimeSeconds();
     const int hundredths = static_cast<int>((now - std::floor(now)) * HundredthsPerSecond);
     const QString name = Format("%s_$Y$M$D$H$I$S_%03d", GetDevice(deviceIndex).name, hundredths);
-    const QString base = GetTempDirectory() + ExpandTimePlaceholders(now, name);
+    const QString base = JoinPath(GetProgramPath(ProgramPath::TemporaryFolder), ExpandTimePlaceholders(now, name));
     QString path = base + ProjectFileExtension;
     for (int suffix = 0; FileExists(path); ++suffix)
         path = Format("%s_%d%s", base, suffix, ProjectFileExtension);

@@ -18,6 +18,7 @@
 #include "engine/project/model/state/save_target.h"
 #include "engine/project/runtime/project_jobs.h"
 #include "engine/settings/program/settings.h"
+#include "engine/settings/startup/startup_settings.h"
 #include "support/file_size_limit.h"
 #include "support/logged_messages.h"
 
@@ -152,10 +153,14 @@ TEST_P(Gaps, DataOfAnotherDeviceHoldUpNoOthers)
 
 TEST_P(Gaps, DataOutliveTheEndOfTheProgramUntilTheirImport)
 {
+    // The system empties its own folder for temporary files when the computer starts.
+    ChangeStartupSettings([](StartupSettings& settings) { settings.temporaryFolder = TestPath("TEMP/"); });
+    QDir().mkdir(TestPath("TEMP"));
     Begin();
     RecordScans(0, 2);
     RecordGap(2, 2);
     const QString path = Download(2, 2);
+    EXPECT_TRUE(path.startsWith(TestPath("TEMP/"))) << path.toStdString();
     project->gaps.announced.clear();
     EXPECT_TRUE(AwaitsGapImport(path.chopped(3) + "dat"));
     ResumeGapImports(*project);

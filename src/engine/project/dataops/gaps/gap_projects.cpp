@@ -3,7 +3,6 @@
 #include "common/files/file_content.h"
 #include "common/files/file_listing.h"
 #include "common/files/files.h"
-#include "common/files/folders.h"
 #include "common/files/paths.h"
 #include "common/log/log.h"
 #include "common/time/clock.h"
@@ -22,6 +21,7 @@
 #include "engine/project/model/state/gap_state.h"
 #include "engine/project/scan/scan_devices.h"
 #include "engine/project/scan/time_base.h"
+#include "engine/settings/startup/program_paths.h"
 
 namespace {
 
@@ -125,7 +125,7 @@ bool AnnounceGapDataProject(const QString& path, int deviceIndex)
 
 void ResumeGapImports(CProject& project)
 {
-    for (const FoundFile& list : ListFiles(GetTempDirectory(), "*.gap", false)) {
+    for (const FoundFile& list : ListFiles(GetProgramPath(ProgramPath::TemporaryFolder), "*.gap", false)) {
         const QString path = ReplaceFileExtension(list.path, "pro");
         if (!FileExists(path)) {
             RemoveFile(list.path);
