@@ -1037,10 +1037,14 @@ TEST_F(RemoteLink, AChannelThatTheCompanionInsertsMovesTheOthersOnceInTheLayouts
 TEST_F(RemoteLink, TheCompanionSwitchesNumberedFilesOnAndPacksOneWhileTheServiceRecords)
 {
     StartService();
+    const QString ownFolder = server->Path("TEMP/ZELKServiceClient");
+    QDir().mkpath(ownFolder);
+    WriteTestFile(ownFolder + "/Demo.pro", "of a companion that was killed");
     StartDesktop(server->keyFile);
     ASSERT_TRUE(
         Soon([] { return Connected<RemoteClient>().IsCompanionConnected() && IsEnabled(Cmd::OpenFromServer); }));
     OpenFromServer();
+    EXPECT_EQ(GetFileBaseName(View()->files.displayPath), "Demo");
     const auto firstAlarm = [this] {
         const QString alarmFile = QDir(server->folder).entryList({"Demo.alm*"}).value(0);
         return alarmFile.isEmpty() ? QByteArray() : ReadTestFile(server->Path(alarmFile)).split('\n').front();

@@ -4,6 +4,7 @@
 #include "common/files/files.h"
 #include "common/files/folders.h"
 #include "common/files/path_substitutions.h"
+#include "common/files/paths.h"
 #include "common/format.h"
 #include "common/log/guarded.h"
 #include "common/log/log.h"
@@ -23,6 +24,7 @@
 #include "engine/hooks/resource_analyses.h"
 #include "engine/hooks/script_host.h"
 #include "engine/hooks/web_notifications.h"
+#include "engine/project/file/file_names.h"
 #include "engine/project/file/follow_up_files.h"
 #include "engine/project/lifecycle/texts.h"
 #include "engine/project/model/interfaces/measurement_control.h"
@@ -153,8 +155,9 @@ void FreeNameOfReceivedFile(CProject& project)
 {
     if (!project.IsRemoteView() || project.remote.serverConnection < 0 || project.files.IsUnnamed())
         return;
-    const QString aside = MakeTempFileNameWithExt("pro");
-    if (!aside.isEmpty() && RenameFile(project.files.path, aside) == FILE_OK)
+    const QString name = "ZEL" + QUuid::createUuid().toString(QUuid::Id128) + ProjectFileExtension;
+    const QString aside = JoinPath(GetFileDirectory(project.files.path), name);
+    if (RenameFile(project.files.path, aside) == FILE_OK)
         project.files.path = aside;
 }
 

@@ -1,6 +1,7 @@
 #include "engine/settings/startup/startup_settings.h"
 
 #include "common/files/file_content.h"
+#include "common/files/file_listing.h"
 #include "common/files/files.h"
 #include "common/files/folders.h"
 #include "common/files/paths.h"
@@ -246,6 +247,9 @@ void UseCompanionTemporaryFolder()
     if (GetFileNameOfPath(shared) == Name)
         return;
     const QString own = WithTrailingSeparator(CreatedFolder(shared, Name));
+    // The views of a companion that was killed would keep their names from those of this one.
+    for (const FoundFile& file : ListFiles(own, "*.pro", false))
+        RemoveFile(file.path);
     SetTempDirectory(own);
     ChangeStartupSettings([&](StartupSettings& settings) { settings.temporaryFolder = own; });
 }

@@ -5,7 +5,6 @@
 #include "common/files/file_content.h"
 #include "common/files/file_listing.h"
 #include "common/files/files.h"
-#include "common/files/folders.h"
 #include "common/files/paths.h"
 #include "common/format.h"
 #include "common/log/guarded.h"
@@ -38,6 +37,7 @@
 #include "engine/project/recording/reading/data_file_state.h"
 #include "engine/project/scan/history_buffers.h"
 #include "engine/settings/program/settings.h"
+#include "engine/settings/startup/program_paths.h"
 #include "engine/settings/startup/startup_settings.h"
 #include "engine/settings/users/users.h"
 #include "features/remote/client/client_requests.h"
@@ -129,8 +129,8 @@ std::vector<ZPDSelectInfo> SelectNamed(const OnlineLoad& load, const std::vector
 /// Empty when it cannot be written.
 QString StoreProjectFile(const QString& serverPath, const QByteArray& content)
 {
-    const QString base =
-        JoinPath(GetTempDirectory(), MakeValidFileName(GetFileBaseName(serverPath) + ProjectFileExtension));
+    const QString base = JoinPath(GetProgramPath(ProgramPath::TemporaryFolder),
+                                  MakeValidFileName(GetFileBaseName(serverPath) + ProjectFileExtension));
     QString path = base;
     for (int number = 2; FileExists(path); ++number)
         path = Format("%s(%d)%s", RemoveFileExtension(base), number, ProjectFileExtension);
