@@ -694,7 +694,14 @@ TEST_F(RemoteLink, TheViewsOfAKilledServerOpenAgainByThemselves)
     SkippingClock clock;
     StartService();
     StartClient();
+    const QString waiting = GetProgramPath(ProgramPath::TemporaryFolder) + "Demo.alm";
+    ChangeSettings([](BaseConfigInfo& settings) {
+        settings.folders.useAlternativeSaving = true;
+        settings.folders.alternativeSaving = GetProgramPath(ProgramPath::TemporaryFolder);
+    });
+    WriteTestFile(waiting, "of a local project whose drive is away");
     OpenFromServer();
+    EXPECT_TRUE(QFile::exists(waiting));
     ASSERT_TRUE(Follows());
     const auto count = [](MessageKind kind) { return std::ranges::count(LoggedMessageKinds(), kind); };
     const auto skipUntil = [&](const std::function<bool()>& condition) {

@@ -5,6 +5,7 @@
 #include "common/files/file_content.h"
 #include "common/files/file_listing.h"
 #include "common/files/files.h"
+#include "common/files/folders.h"
 #include "common/files/paths.h"
 #include "common/format.h"
 #include "common/log/guarded.h"
@@ -126,11 +127,21 @@ std::vector<ZPDSelectInfo> SelectNamed(const OnlineLoad& load, const std::vector
 
 // Opening
 
+/// Not where the files of a local project of the same name may wait for its drive.
+QString FolderForViews()
+{
+    const QString folder = GetProgramPath(ProgramPath::TemporaryFolder);
+    const FolderSettings folders = Settings()->folders;
+    const bool isAlternative =
+        folders.useAlternativeSaving && IsSamePath(JoinPath(folder, ""), JoinPath(folders.alternativeSaving, ""));
+    return isAlternative ? GetTempDirectory() : folder;
+}
+
 /// Empty when it cannot be written.
 QString StoreProjectFile(const QString& serverPath, const QByteArray& content)
 {
-    const QString base = JoinPath(GetProgramPath(ProgramPath::TemporaryFolder),
-                                  MakeValidFileName(GetFileBaseName(serverPath) + ProjectFileExtension));
+    const QString base =
+        JoinPath(FolderForViews(), MakeValidFileName(GetFileBaseName(serverPath) + ProjectFileExtension));
     QString path = base;
     for (int number = 2; FileExists(path); ++number)
         path = Format("%s(%d)%s", RemoveFileExtension(base), number, ProjectFileExtension);
