@@ -1,5 +1,6 @@
 #include "engine/project/alarms/alarm_backup_file.h"
 
+#include "common/busy.h"
 #include "common/files/crc_trailer.h"
 #include "common/files/file_content.h"
 #include "common/files/files.h"
@@ -62,6 +63,30 @@ int UniqueIdOf(const Channel& channel)
     return channel.settings.uniqueId;
 }
 
+/// Waits for the disk.
+void RewriteAlarmBackup(const CProject& project, const CProject& configuration)
+{
+    TheSaveManager().Drain();
+    std::optional<AlarmBackup> backup = ReadAlarmBackup(project);
+    if (!backup || !backup->contains(project.settings.guid))
+        return;
+    std::vector<AlarmBackupInfo> alarms;
+    for (AlarmBackupInfo& alarm : backup->at(project.settings.guid)) {
+        const Channel* old = project.channels.Find(alarm.channelNumber);
+        for (const Channel& channel : configuration.channels) {
+            if (old && UniqueIdOf(channel) == UniqueIdOf(*old)) {
+                alarm.channelNumber = channel.number;
+                alarms.push_back(alarm);
+            }
+        }
+    }
+    TheSaveManager().SaveData({.kind = SaveKind::AlarmBackup,
+                               .path = GetAlarmBackupPath(project),
+                               .data = FormatAlarmBackup(FormatAlarmBackupBlock(project, alarms)),
+                               .flags = SaveFlag::Rewrite});
+    TheSaveManager().Drain();
+}
+
 } // namespace
 
 QString GetAlarmBackupPath(const CProject& project)
@@ -105,23 +130,6 @@ void RenumberAlarmBackup(const CProject& project, const CProject& configuration)
     if (project.IsMeasuring() ||
         std::ranges::equal(project.channels, configuration.channels, {}, UniqueIdOf, UniqueIdOf))
         return;
-    TheSaveManager().Drain();
-    std::optional<AlarmBackup> backup = ReadAlarmBackup(project);
-    if (!backup || !backup->contains(project.settings.guid))
-        return;
-    std::vector<AlarmBackupInfo> alarms;
-    for (AlarmBackupInfo& alarm : backup->at(project.settings.guid)) {
-        const Channel* old = project.channels.Find(alarm.channelNumber);
-        for (const Channel& channel : configuration.channels) {
-            if (old && UniqueIdOf(channel) == UniqueIdOf(*old)) {
-                alarm.channelNumber = channel.number;
-                alarms.push_back(alarm);
-            }
-        }
-    }
-    TheSaveManager().SaveData({.kind = SaveKind::AlarmBackup,
-                               .path = GetAlarmBackupPath(project),
-                               .data = FormatAlarmBackup(FormatAlarmBackupBlock(project, alarms)),
-                               .flags = SaveFlag::Rewrite});
-    TheSaveManager().Drain();
+    DoLongWork("Saving project...", BusyFlag::NoCancel,
+               [&](const WorkReport&) { RewriteAlarmBackup(project, configuration); });
 }
