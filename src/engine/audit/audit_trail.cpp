@@ -29,6 +29,8 @@ constexpr std::size_t RecentRecordCount = 1000;
 constexpr int LongestComment = 300;
 /// From here on the windows would wait for them.
 constexpr int ManyRecords = 1000;
+/// Whoever waits for the save thread waits for one write.
+constexpr qsizetype LongestWrite = 1 << 20;
 
 /// Per thread, so that what one thread replays for a remote server hides nothing that another does meanwhile.
 thread_local int fileLoggingDisabled = 0;
@@ -196,27 +198,36 @@ void AuditTrailManager::Add(AuditRecord record, const QStringList& lines)
     FillInOriginator(record.texts);
     const QString folder = Folder();
     const bool isStored = fileLoggingDisabled == 0 && !folder.isEmpty();
-    QByteArray stored;
+    QByteArrayList stored;
     const auto makeRecords = [&] {
         for (const QString& line : lines) {
             record.texts.text = line;
             Remember(record);
-            if (isStored)
-                stored += EncodeAuditRecord(record);
+            if (!isStored)
+                continue;
+            if (stored.isEmpty() || stored.last().size() >= LongestWrite)
+                stored += QByteArray();
+            stored.last() += EncodeAuditRecord(record);
         }
     };
     if (lines.size() < ManyRecords)
         makeRecords();
     else
         DoLongWork("Saving audit trail...", BusyFlag::NoCancel, [&](const WorkReport&) { makeRecords(); });
-    if (!isStored)
-        return;
-    const auto append = [&](const QString& fileName) {
-        TheSaveManager().SaveData({.kind = SaveKind::AuditTrail, .path = JoinPath(folder, fileName), .data = stored});
+    const auto append = [&](const QString& fileName, const QByteArray& records) {
+        TheSaveManager().SaveData({.kind = SaveKind::AuditTrail, .path = JoinPath(folder, fileName), .data = records});
     };
-    append(AuditFileName(record.time));
-    if (UsesCentralServer() && !Connected<KRSClient>().SendAuditRecord(stored))
-        append(GetLocalHostName() + "_temp.nat");
+    for (const QByteArray& records : stored)
+        append(AuditFileName(record.time), records);
+    if (!UsesCentralServer())
+        return;
+    bool isTaken = true;
+    for (const QByteArray& records : stored) {
+        // Once it has refused some, the rest would overtake them.
+        isTaken = isTaken && Connected<KRSClient>().SendAuditRecord(records);
+        if (!isTaken)
+            append(GetLocalHostName() + "_temp.nat", records);
+    }
 }
 
 void AuditTrailManager::Remember(const AuditRecord& record)

@@ -164,7 +164,7 @@ TEST_F(AuditTrail, TheWindowsStayPaintedWhileAChangeIsRecordedForEachOfManyChann
 {
     ScriptedPrompts user;
     QStringList lines;
-    for (int channel = 1; channel <= 3000; ++channel)
+    for (int channel = 1; channel <= 9000; ++channel)
         lines += QString("Channel %1").arg(channel);
     trail.LogProjectActions(AuditAction::ProjectChanged, *project, lines, {});
     EXPECT_GT(user.paintCount, 0);

@@ -7,6 +7,7 @@
 #include "common/files/paths.h"
 #include "common/format.h"
 #include "common/log/service_message.h"
+#include "common/painted_waits.h"
 #include "common/step_painting.h"
 #include "common/texts.h"
 #include "common/time/clock.h"
@@ -102,18 +103,20 @@ void RenameSecondCopies(const CProject& project, const std::vector<RenamedFile>&
 {
     if (renamed.empty() || !project.settings.secondCopy.enabled)
         return;
-    const std::scoped_lock lock(TheSaveManager());
-    TheSaveManager().Drain();
     const QString base = GetAdditionalSaveName(project);
-    for (const RenamedFile& file : renamed) {
-        const auto copyOf = [&](const QString& name) {
-            return file.holdsImages ? ReplaceFileDirectory(name, GetFileDirectory(base))
-                                    : MakeCompanionFileName(base, name);
-        };
-        const QString copy = copyOf(file.oldName);
-        if (FileExists(copy) && !RenameWithIndex(copy, copyOf(file.newName)))
-            ReportFailedRename(copy);
-    }
+    DoLongWork("Renaming second copy...", BusyFlag::NoCancel, [&](const WorkReport&) {
+        const std::scoped_lock lock(TheSaveManager());
+        TheSaveManager().Drain();
+        for (const RenamedFile& file : renamed) {
+            const auto copyOf = [&](const QString& name) {
+                return file.holdsImages ? ReplaceFileDirectory(name, GetFileDirectory(base))
+                                        : MakeCompanionFileName(base, name);
+            };
+            const QString copy = copyOf(file.oldName);
+            if (FileExists(copy) && !RenameWithIndex(copy, copyOf(file.newName)))
+                ReportFailedRename(copy);
+        }
+    });
 }
 
 /// Whether all that was recorded is on the disk. One that is away is waited for no longer than an attempt takes.
@@ -221,10 +224,10 @@ void AdaptOrDropBands(const CProject& project, CProject& configuration)
         QStringLiteral("The dynamic alarm files could not be adapted to the new channels and were switched off!"));
 }
 
-/// While the measurement is held off, there is little time left for a disk that is behind or hangs.
 void PrepareFiles(CProject& project, CProject& configuration)
 {
     if (project.IsMeasuring() && !project.settings.autoFile.IsOn() && configuration.settings.autoFile.IsOn()) {
+        const PaintedWaits waits;
         project.saving.retryAtOnce = true; // the drive may be back by now
         AwaitSaves(project, SaveWaitSeconds);
         project.saving.retryAtOnce = false;
@@ -233,6 +236,12 @@ void PrepareFiles(CProject& project, CProject& configuration)
         NameSecondCopyApart(configuration);
         KeepOldSecondCopyApart(configuration);
     }
+}
+
+/// What waits for the disk, as there is little time for one that is behind or hangs while the measurement is held off.
+void FinishWrites(const CProject& project, const CProject& configuration)
+{
+    RenumberAlarmBackup(project, configuration);
     const std::scoped_lock writeIsOver(TheSaveManager());
 }
 
@@ -270,7 +279,6 @@ std::vector<RenamedFile> Apply(CProject& project, const CProject& configuration,
 {
     const AutoFileMode oldMode = project.settings.autoFile.mode;
     const QString oldFile = project.files.onlineDataFile;
-    RenumberAlarmBackup(project, configuration);
     TakeOverConfiguration(project, configuration, std::move(channels), takeMath, false);
     std::vector<RenamedFile> renamed = KeepAutoFilesInStep(project, oldMode);
     if (project.IsMeasuring() && project.files.onlineDataFile.Get() != oldFile)
@@ -333,6 +341,7 @@ void ApplyConfiguration(CProject& project, CProject& configuration, TakeMath tak
     PrepareChange(configuration, [&] { channels = CopyPreparedChannels(configuration); });
     const std::vector<int> formerIds = ReadEventsOfChannels(project);
     std::vector<RenamedFile> renamed;
+    FinishWrites(project, configuration);
     {
         const ProjectLock hold(project);
         renamed = Apply(project, configuration, std::move(channels), takeMath);
@@ -379,6 +388,7 @@ StartResult ChangeRunningProject(CProject& project, CProject& configuration, Tak
     const std::vector<int> formerIds = ReadEventsOfChannels(project);
     bool hasDeviceData = false;
     std::vector<RenamedFile> renamed;
+    FinishWrites(project, configuration);
     {
         const ProjectLock hold(project);
         renamed = Apply(project, configuration, std::move(channels), *followed);

@@ -3,6 +3,7 @@
 #include "common/format.h"
 #include "common/log/guarded.h"
 #include "common/log/log.h"
+#include "common/painted_waits.h"
 #include "common/system/pass_thread.h"
 #include "common/system/work_rest.h"
 #include "common/time/clock.h"
@@ -12,6 +13,9 @@
 #include "engine/settings/messages/messages.h"
 #include "platform/process.h"
 #include "platform/stop_signal.h"
+#include "platform/wait_turns.h"
+
+#include <QScopeGuard>
 
 #include <thread>
 
@@ -25,6 +29,7 @@ constexpr auto BusyPause = 20ms;
 constexpr auto LongestRest = 5s;
 constexpr std::size_t BusyFromRequests = 10;
 constexpr int PollMilliseconds = 20;
+constexpr auto WaitPause = 1ms;
 constexpr double FlushPatienceSeconds = 20;
 /// The system kills a service that has not ended after half a minute.
 constexpr double PatienceOfForcedStop = 5;
@@ -36,6 +41,7 @@ constexpr std::size_t ExtraDrainPasses = 20;
 struct SaveManager::State {
     bool Admit(const SaveInfo& request);
     void TakeIn();
+    bool RunPass(const std::atomic<int>& othersWaiting);
     void Loop(SaveManager& manager, const std::stop_token& stop);
     void AwaitProgress() const;
 
@@ -45,6 +51,7 @@ struct SaveManager::State {
     std::atomic<bool> lowOnMemory = false;
 
     std::recursive_mutex queueLock; ///< Taken before `incomingLock`.
+    std::atomic<int> waiting = 0;   ///< for that lock
     SaveWorker worker{pending, alternative};
 
     std::mutex incomingLock;
@@ -89,6 +96,14 @@ void SaveManager::State::TakeIn()
         const std::scoped_lock lock(incomingLock);
         incoming.splice(incoming.begin(), taken);
     }
+}
+
+/// Under the queue lock.
+bool SaveManager::State::RunPass(const std::atomic<int>& othersWaiting)
+{
+    worker.RunPass(othersWaiting);
+    TakeIn();
+    return pending.Count() > 0 || worker.HasUntendedProjects();
 }
 
 void SaveManager::State::Loop(SaveManager& manager, const std::stop_token& stop)
@@ -154,20 +169,19 @@ bool SaveManager::FlushAndStop()
 bool SaveManager::RunPass()
 {
     const std::scoped_lock lock(*this);
-    m_state->worker.RunPass();
-    m_state->TakeIn();
-    return m_state->pending.Count() > 0 || m_state->worker.HasUntendedProjects();
+    return m_state->RunPass(m_state->waiting);
 }
 
 bool SaveManager::Drain()
 {
     const std::scoped_lock lock(*this);
+    const std::atomic<int> nobody = 0; // Whoever waits does so for the end of this.
     const SaveWorker& worker = m_state->worker;
     const std::uint64_t lostBefore = worker.LostCount();
     m_state->TakeIn();
     for (std::size_t passes = PendingCount() + ExtraDrainPasses; passes > 0; --passes) {
         const std::uint64_t progress = worker.Progress();
-        RunPass();
+        m_state->RunPass(nobody);
         if (PendingCount() == 0 || worker.Progress() == progress)
             break;
     }
@@ -279,7 +293,16 @@ void SaveManager::GiveUpSecondCopy(const CProject& project)
 
 void SaveManager::lock()
 {
-    m_state->queueLock.lock();
+    if (m_state->queueLock.try_lock())
+        return;
+    ++m_state->waiting;
+    const auto endWait = qScopeGuard([this] { --m_state->waiting; });
+    if (const PaintedWaits waits; platform::HasWaitTurn()) {
+        for (; !m_state->queueLock.try_lock(); std::this_thread::sleep_for(WaitPause))
+            platform::TakeWaitTurn();
+    } else {
+        m_state->queueLock.lock();
+    }
 }
 
 void SaveManager::unlock()

@@ -57,8 +57,8 @@ public:
     /// come behind other blocks, or before them. It is dropped, and the user told.
     void GiveUpSecondCopy(const CProject& project);
 
-    /// Holds the save thread between two passes: `std::scoped_lock lock(TheSaveManager());`. Recursive. A project's
-    /// data-file maintenance flag is set under this lock.
+    /// Holds the save thread between two writes: `std::scoped_lock lock(TheSaveManager());`. Recursive. The windows
+    /// stay painted while their thread waits for it. A project's data-file maintenance flag is set under this lock.
     void lock();
     void unlock();
 

@@ -132,11 +132,11 @@ bool IsHomeCheckDue(const CProject& project)
 
 } // namespace
 
-void SaveWorker::RunPass()
+void SaveWorker::RunPass(const std::atomic<int>& waiting)
 {
     RunStep(PassStep::AuditTest, [this] { m_alternative.RestoreAuditTrail(); });
     RunStep(PassStep::ClosedProjects, [this] { DropRequestsOfClosedProjects(); });
-    RunStep(PassStep::Requests, [this] { WriteRequests(); });
+    RunStep(PassStep::Requests, [&] { WriteRequests(waiting); });
     RunStep(PassStep::Indexes, [this] { m_writer.RebuildIndexes(); });
     RunStep(PassStep::Projects, [this] { TendWrittenProjects(); });
     RunStep(PassStep::Projects, [this] { CompleteLateCopies(); });
@@ -180,21 +180,22 @@ void SaveWorker::DropRequestsOfClosedProjects()
 }
 
 /// Only attempts count towards the limit, so that many waiting requests cannot starve those behind them.
-void SaveWorker::WriteRequests()
+void SaveWorker::WriteRequests(const std::atomic<int>& waiting)
 {
-    WaitingRequests waiting;
+    WaitingRequests kept;
     int attempts = 0;
-    for (auto request = m_queue.begin(); request != m_queue.end() && attempts < AttemptsPerPass;) {
+    const auto mayGoOn = [&] { return attempts == 0 || (attempts < AttemptsPerPass && waiting == 0); };
+    for (auto request = m_queue.begin(); request != m_queue.end() && mayGoOn();) {
         const auto project = request->owner.lock();
         Outcome outcome = Outcome::Kept;
-        if (!waiting.HoldBack(*request) && IsDue(*request, project.get())) {
+        if (!kept.HoldBack(*request) && IsDue(*request, project.get())) {
             attempts += request->kind != SaveKind::DeleteFile;
             outcome = Attempt(*request, project.get());
         }
         if (outcome == Outcome::QueueChanged)
             return;
         if (outcome == Outcome::Kept) {
-            waiting.Add(*request++);
+            kept.Add(*request++);
         } else {
             request = m_queue.erase(request);
             ++m_progress;

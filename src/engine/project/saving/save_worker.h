@@ -6,6 +6,7 @@
 
 #include <QSet>
 
+#include <atomic>
 #include <map>
 
 /// The save thread's work on the queue: order, retries, and what follows a success or a failure. Under the save
@@ -16,7 +17,8 @@ public:
     {
     }
 
-    void RunPass();
+    /// Leaves requests to the next pass once others wait for that lock, but writes at least one.
+    void RunPass(const std::atomic<int>& waiting);
     /// Empties `incoming` into the queue.
     void TakeIn(SaveQueue& incoming);
     bool ResolveFailedSaves(CProject& project);
@@ -57,7 +59,7 @@ private:
     };
 
     void DropRequestsOfClosedProjects();
-    void WriteRequests();
+    void WriteRequests(const std::atomic<int>& waiting);
     bool IsDue(const QueuedSave& request, const CProject* project) const;
     Outcome Attempt(QueuedSave& request, CProject* project);
     Outcome Delete(QueuedSave& request);

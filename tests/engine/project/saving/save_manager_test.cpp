@@ -1,11 +1,14 @@
 #include "engine/project/saving/saving_fixture.h"
 
 #include "common/numbers/crc16.h"
+#include "support/scripted_prompts.h"
 
+#include <QDeadlineTimer>
 #include <QElapsedTimer>
 #include <QThread>
 #include <QtEndian>
 
+#include <semaphore>
 #include <thread>
 
 using testing::ElementsAre;
@@ -154,6 +157,38 @@ TEST_F(Saving, TellsOnceOfEachShortageOfMemory)
     }
     EXPECT_EQ(Content("home/log").size(), 16000);
     EXPECT_THAT(LoggedMessageKinds(), ElementsAre(MessageKind::NotEnoughMemory, MessageKind::NotEnoughMemory));
+}
+
+TEST_F(Saving, WhoeverWaitsForThePassWaitsForOneWriteAndTheWindowsStayPainted)
+{
+    constexpr int Requests = 50;
+    ScriptedPrompts user;
+    std::unique_lock lock(saver);
+    std::jthread other([&] { const std::scoped_lock turn(saver); });
+    const QDeadlineTimer end(10'000);
+    do {
+        for (int request = 0; request < Requests; ++request)
+            Save("home/log", "x");
+        saver.RunPass();
+        saver.RunPass();
+    } while (saver.PendingCount() == 0 && !end.hasExpired());
+    EXPECT_EQ(saver.PendingCount(), Requests - 1u);
+    EXPECT_TRUE(saver.Drain()) << "while somebody waits";
+    lock.unlock();
+    other = {};
+
+    std::binary_semaphore held(0);
+    other = std::jthread([&] {
+        const std::scoped_lock pass(saver);
+        held.release();
+        for (int round = 0; round < 10; ++round) {
+            QThread::msleep(10);
+            clock.Advance(1);
+        }
+    });
+    held.acquire();
+    lock.lock();
+    EXPECT_GT(user.paintCount, 0);
 }
 
 TEST(SaveThread, WritesEverythingFromManyThreadsInOrder)
