@@ -34,12 +34,9 @@ void NameChannels(DeviceType type, std::vector<DeviceChannelInfo>& table)
 
 DeviceStatus ListYRecorderChannels(const DriverCall& call, std::vector<DeviceChannelInfo>& table)
 {
-    if (!IsUR1000Family(call.device.type))
-        StringToDevice(call.index, "IM2\r\n");
     StringToDevice(call.index, BuildYRecorderUnitRequest(call.device));
     table.resize(std::max(call.device.channels, 0));
     const DeviceStatus status = ReadChannelList(call, YRecorderLayoutOf(call.device.type).channelLine, table);
-    AskStatusLine(call.index);
     NameChannels(call.device.type, table);
     return status;
 }
@@ -81,11 +78,14 @@ DriverAnswer YRecorderDriver::GetDeviceInfo(const DriverCall& call)
     const OpenedDevice opened(call.index, YRecorderListTimeout);
     if (!opened)
         return opened.FailureStatus();
+    if (!IsUR1000Family(call.device.type))
+        StringToDevice(call.index, "IM2\r\n");
     std::vector<DeviceChannelInfo> table;
-    if (const DeviceStatus status = ListYRecorderChannels(call, table); status != DEV_STATUS_CONTINUE)
-        return status;
-    call.own.channelInfo = std::move(table);
-    return DEV_STATUS_CONTINUE;
+    const DeviceStatus status = ListYRecorderChannels(call, table);
+    AskStatusLine(call.index);
+    if (status == DEV_STATUS_CONTINUE)
+        call.own.channelInfo = std::move(table);
+    return status;
 }
 
 DriverAnswer YRecorderDriver::PrepareMeasurement(const DriverCall& call)

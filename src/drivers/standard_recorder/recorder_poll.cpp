@@ -112,7 +112,10 @@ void YRecorderPoll::ScanDone(const DriverCall& call)
 bool YRecorderPoll::Recover(const DriverCall& call, std::stop_token)
 {
     const RaisedTimeout timeout(call.index, YRecorderListTimeout);
-    return AskForSetup(call, 0) == SetupAnswer::Complete;
+    const SetupAnswer answer = AskForSetup(call, 0);
+    // One with more channels than the device is still listing them.
+    AskStatusLine(call.index);
+    return answer == SetupAnswer::Complete;
 }
 
 SetupAnswer YRecorderPoll::AskForSetup(const DriverCall& call, int)
