@@ -106,13 +106,13 @@ QString AlternativeSaving::TargetOf(const SaveInfo& request) const
         return m_auditFallback && !Directory().isEmpty() ? ReplaceFileDirectory(request.path, Directory())
                                                          : request.path;
     const auto save = std::ranges::find_if(m_backupSaves, HasHome(request.path));
-    return save != m_backupSaves.end() ? save->replacementPath : request.path;
+    return save != m_backupSaves.end() && !save->atHome ? save->replacementPath : request.path;
 }
 
 void AlternativeSaving::NoteWritten(const SaveInfo& request)
 {
     const auto save = std::ranges::find_if(m_backupSaves, HasHome(request.path));
-    if (save == m_backupSaves.end())
+    if (save == m_backupSaves.end() || save->atHome)
         return;
     save->rewritten |= request.flags.Has(SaveFlag::Rewrite);
     save->indexed |= request.flags.Has(SaveFlag::Indexed);
@@ -141,6 +141,15 @@ QStringList AlternativeSaving::GiveUp(const std::function<bool(const QString& ho
         if (!matches(save.homePath))
             return false;
         homePaths += save.homePath;
+bool AlternativeSaving::ChangePlace(const QString& homePath)
+{
+    const auto save = std::ranges::find_if(m_backupSaves, HasHome(homePath));
+    if (save == m_backupSaves.end())
+        return false;
+    save->atHome = !save->atHome;
+    return true;
+}
+
         Discard(save.replacementPath);
         RemoveFile(MakeDeviceDataFileName(save.replacementPath));
         return true;

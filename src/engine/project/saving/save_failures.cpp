@@ -1,5 +1,6 @@
 // What the save thread does when a write fails.
 
+#include "common/files/paths.h"
 #include "common/format.h"
 #include "common/log/log.h"
 #include "common/time/clock.h"
@@ -26,6 +27,12 @@ auto IsExpendableOf(const CProject& project)
     return [belongs = BelongsTo(project)](const QueuedSave& request) {
         return belongs(request) && request.kind != SaveKind::ProjectAlarms;
     };
+}
+
+bool HoldsAlarms(const QueuedSave& request)
+{
+    return request.kind == SaveKind::GlobalAlarms ||
+           (request.kind == SaveKind::SecondCopy && GetFileExtension(request.path).startsWith(u"alm"));
 }
 
 void ReportDiskFull(QueuedSave& request, CProject* project)
@@ -194,6 +201,8 @@ void SaveWorker::HandleFileFailure(const QueuedSave& request)
         m_failedPaths.insert(path.toCaseFolded());
         AddDeviceMessage(MessageKind::DiskWriteError, path);
     }
+    if (!m_shuttingDown && HoldsAlarms(request) && m_alternative.ChangePlace(path))
+        return RetryAtOnce(isForFile);
     Drop(isForFile);
 }
 

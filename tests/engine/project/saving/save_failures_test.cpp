@@ -403,6 +403,27 @@ TEST_F(SaveFailure, ADriveThatComesBackDuringAPassKeepsWhatHasReplacedAFileThere
             if (std::exchange(returns, false))
                 QDir().rename(TestPath("away"), TestPath("home"));
             return TestClock::UtcMilliseconds();
+TEST_F(SaveFailure, AlarmLinesOutlastTheAlternativeDirectoryToo)
+{
+    UseAlternativeDirectory();
+    HomeVanishes();
+    const auto log = [this](const char* line) { Save("home/all.alm", line, {}, SaveKind::GlobalAlarms); };
+    log("A\r\n");
+    Attempt(62);
+    ASSERT_EQ(Content("alt/all.alm"), "A\r\n");
+    ASSERT_TRUE(QDir().rename(TestPath("alt"), TestPath("pulled")));
+    log("B\r\n");
+    Attempt(200);
+    HomeReturns();
+    log("C\r\n");
+    Attempt(63);
+    EXPECT_EQ(Content("home/all.alm"), "B\r\nC\r\n");
+    ASSERT_TRUE(QDir().rename(TestPath("pulled"), TestPath("alt")));
+    log("D\r\n");
+    Attempt();
+    EXPECT_EQ(Content("home/all.alm"), "B\r\nC\r\nD\r\nA\r\n");
+}
+
         }
         bool returns = false;
     } drive;
