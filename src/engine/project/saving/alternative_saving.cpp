@@ -39,10 +39,13 @@ void Discard(const QString& path)
         SetFileLength(path, 0);
 }
 
-/// All or nothing.
+/// All or nothing. Another program cannot add to the source meanwhile.
 bool MoveToEndOf(const QString& target, const QString& source)
 {
     File probe = OpenFileShared(target, OpenMode::Append);
+    File held = OpenFileShared(source, OpenMode::ReadWrite, Share::DenyWrite);
+    if (!held)
+        return false;
     const std::int64_t lengthBefore = probe.Size();
     if (!probe || !probe.Close())
         return false;
@@ -51,7 +54,10 @@ bool MoveToEndOf(const QString& target, const QString& source)
             SetFileLength(target, lengthBefore);
         return false;
     }
-    Discard(source);
+    held.Truncate(0);
+    held.Close();
+    if (GetFileSize64(source) == 0)
+        RemoveFile(source);
     return true;
 }
 

@@ -4,6 +4,7 @@
 #include "engine/audit/audit_trail.h"
 #include "engine/project/file/follow_up_files.h"
 #include "engine/project/model/project_locks.h"
+#include "platform/file.h"
 #include "platform/stop_signal.h"
 #include "support/file_size_limit.h"
 
@@ -494,6 +495,20 @@ TEST_F(SaveFailure, TheAuditTrailStaysInFallbackUntilAllIsBack)
 
     QDir().rmdir(TestPath("home/2024_12.at"));
     clock.Advance(30);
+TEST_F(SaveFailure, AuditRecordsThatAnotherProgramIsWritingAreNotLostWhenTheyAreFetched)
+{
+    UseAlternativeDirectory();
+    TheAuditTrail().SetFolder(TestPath("home"));
+    const QString waiting = TestPath("alt/2024_11.at");
+    WriteTestFile(waiting, "0");
+    saver.SetAuditFallback(true);
+    platform::File other(waiting, platform::OpenMode::Append, platform::Share::DenyWrite);
+    Attempt(3);
+    ASSERT_TRUE(other.Write("1") && other.Close());
+    Attempt(3);
+    EXPECT_EQ(Content("home/2024_11.at"), "01");
+}
+
     Save("home/2024_12.at", "3", {}, SaveKind::AuditTrail);
     Attempt();
     EXPECT_EQ(Content("home/2024_11.at") + Content("home/2024_12.at"), "0123");
