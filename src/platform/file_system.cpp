@@ -10,6 +10,8 @@
 #include <array>
 #include <cerrno>
 #include <cstdio>
+#include <cstdlib>
+#include <memory>
 
 #include <fcntl.h>
 #include <linux/magic.h>
@@ -225,6 +227,19 @@ bool IsOnNetworkDrive(const QString& path)
             return std::ranges::count(NetworkTypes, status.f_type) > 0;
     }
     return false;
+}
+
+QString GetMountPoint(const QString& folder)
+{
+    const std::unique_ptr<char, decltype(&std::free)> real(realpath(NativeName(folder).constData(), nullptr),
+                                                           &std::free);
+    QByteArray name(real.get());
+    struct stat status, above;
+    if (name.isEmpty() || stat(name.constData(), &status) != 0)
+        return {};
+    while (name.size() > 1 && stat(ParentOf(name).constData(), &above) == 0 && above.st_dev == status.st_dev)
+        name = ParentOf(name);
+    return QString::fromUtf8(name);
 }
 
 } // namespace platform

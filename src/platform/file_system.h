@@ -46,4 +46,7 @@ std::optional<DiskSpace> GetDiskSpace(const QString& folder);
 /// True when the path, or the nearest folder above it that exists, lies on NFS, SMB or the like.
 bool IsOnNetworkDrive(const QString& path);
 
+/// Where the file system that the folder is on has been mounted; empty if there is no such folder.
+QString GetMountPoint(const QString& folder);
+
 } // namespace platform

@@ -3,6 +3,7 @@
 #include "common/busy.h"
 #include "common/files/files.h"
 #include "common/files/folders.h"
+#include "common/files/lost_drives.h"
 #include "common/files/path_substitutions.h"
 #include "common/files/paths.h"
 #include "common/format.h"
@@ -196,6 +197,8 @@ bool OnOpenDocument(CProject& project, const QString& path, const DocumentOpenOp
         return false;
 
     Views().RefreshProjectList();
+    NoteDrive(GetFileDirectory(project.files.path));
+    RestoreBacklog(project);
     AuditOpening(project);
     Connected<WebNotifications>().SetSessionUpdateFlags(WebUpdate::Projects);
     ChangeLastSettings([&](LastSettingsInfo& last) { last.lastProject = project.files.path; });

@@ -3,6 +3,7 @@
 #include "common/files/file_content.h"
 #include "common/files/files.h"
 #include "common/files/folders.h"
+#include "common/files/lost_drives.h"
 #include "common/files/paths.h"
 #include "common/files/write_test.h"
 #include "common/format.h"
@@ -42,10 +43,10 @@ void Discard(const QString& path)
 /// All or nothing. Another program cannot add to the source meanwhile.
 bool MoveToEndOf(const QString& target, const QString& source)
 {
-    File probe = OpenFileShared(target, OpenMode::Append);
     File held = OpenFileShared(source, OpenMode::ReadWrite, Share::DenyWrite);
     if (!held)
         return false;
+    File probe = OpenFileShared(target, OpenMode::Append);
     const std::int64_t lengthBefore = probe.Size();
     if (!probe || !probe.Close())
         return false;
@@ -140,13 +141,6 @@ std::optional<QString> AlternativeSaving::Redirect(const QString& homePath)
     return replacement;
 }
 
-QStringList AlternativeSaving::GiveUp(const std::function<bool(const QString& homePath)>& matches)
-{
-    QStringList homePaths;
-    std::erase_if(m_backupSaves, [&](const BackupSaveInfo& save) {
-        if (!matches(save.homePath))
-            return false;
-        homePaths += save.homePath;
 bool AlternativeSaving::ChangePlace(const QString& homePath)
 {
     const auto save = std::ranges::find_if(m_backupSaves, HasHome(homePath));
@@ -156,6 +150,13 @@ bool AlternativeSaving::ChangePlace(const QString& homePath)
     return true;
 }
 
+QStringList AlternativeSaving::GiveUp(const std::function<bool(const QString& homePath)>& matches)
+{
+    QStringList homePaths;
+    std::erase_if(m_backupSaves, [&](const BackupSaveInfo& save) {
+        if (!matches(save.homePath))
+            return false;
+        homePaths += save.homePath;
         Discard(save.replacementPath);
         RemoveFile(MakeDeviceDataFileName(save.replacementPath));
         return true;
@@ -189,7 +190,7 @@ void AlternativeSaving::RestoreAuditTrail()
         return;
     m_lastWriteTest = now;
     const QString folder = TheAuditTrail().Folder();
-    if (folder.isEmpty())
+    if (folder.isEmpty() || HasLostDrive(folder))
         return;
     // Held to the end, so that a service and its desktop do not both bring the same records back.
     const File writeTest =

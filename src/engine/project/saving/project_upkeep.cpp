@@ -4,6 +4,7 @@
 #include "common/connector.h"
 #include "common/files/files.h"
 #include "common/files/folders.h"
+#include "common/files/lost_drives.h"
 #include "common/files/paths.h"
 #include "common/system/main_tick_rest.h"
 #include "common/time/clock.h"
@@ -92,7 +93,7 @@ bool ReturnProjectHome(CProject& project)
         return false;
     project.saving.lastHomeCheck = GetLocalTimeSeconds();
     const QString home = project.settings.home.path;
-    if (!FileExists(home))
+    if (HasLostDrive(GetFileDirectory(home)) || !FileExists(home))
         return false;
     const QStringList left = BringLeftoversHome(project, home);
     if (!CombineWithHomeProject(project, home, true))

@@ -2,6 +2,7 @@
 
 #include "common/files/file_content.h"
 #include "common/files/files.h"
+#include "common/files/lost_drives.h"
 #include "common/files/paths.h"
 #include "common/format.h"
 #include "common/log/log.h"
@@ -104,6 +105,8 @@ bool RemoveIndex(const QString& dataFile)
 
 WriteResult RequestWriter::Write(QueuedSave& request, const QString& target)
 {
+    if (HasLostDrive(GetFileDirectory(target)))
+        return WriteResult::Failed;
     std::unique_lock appendLock(DataAppendLock(), std::defer_lock);
     if (request.flags.Has(SaveFlag::Indexed) || HasSingleWriter(request.kind))
         appendLock.lock();

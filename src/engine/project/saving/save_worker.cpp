@@ -2,6 +2,7 @@
 
 #include "common/connector.h"
 #include "common/files/files.h"
+#include "common/files/lost_drives.h"
 #include "common/files/paths.h"
 #include "common/format.h"
 #include "common/log/guarded.h"
@@ -245,7 +246,8 @@ SaveWorker::Outcome SaveWorker::Delete(QueuedSave& request)
     if (const QString target = m_alternative.TargetOf(request); isFirstAttempt && target != request.path)
         RemoveFile(target);
     // A file that is being replaced may be on a drive that is away, and would come back with it.
-    const bool isAway = request.flags.Has(SaveFlag::Rewrite) && !IsDirectory(GetFileDirectory(request.path));
+    const QString folder = GetFileDirectory(request.path);
+    const bool isAway = request.flags.Has(SaveFlag::Rewrite) && (!IsDirectory(folder) || HasLostDrive(folder));
     if (isAway && isFirstAttempt && IsOwnDataFile(request)) {
         request.awaySince = GetLocalTimeSeconds();
         request.lastSize = m_writer.WrittenLength(request.path);
@@ -366,6 +368,8 @@ void SaveWorker::NoteSuccess(const QueuedSave& request, CProject* project)
         if (request.kind == SaveKind::SecondCopy && GetFileSize64(request.path) == request.data.size())
             CompleteBegunCopy(request.path, request.copyOf);
         const auto isReady = [this](const QString& homePath) {
+            if (HasLostDrive(GetFileDirectory(homePath)))
+                return false;
             DeleteReplaced(homePath, false);
             MakeWayForCopy(homePath);
             return m_writer.CutOffRemains(homePath);

@@ -9,7 +9,9 @@
 #include "support/file_size_limit.h"
 
 #include <fcntl.h>
+#include <sched.h>
 #include <sys/mman.h>
+#include <sys/mount.h>
 #include <unistd.h>
 
 #include <csignal>
@@ -70,6 +72,27 @@ TEST_F(SaveFailure, BridgesAShortOutageInOrderAndInSilence)
     EXPECT_EQ(Content("home/Oven.dat"), "11112222");
     EXPECT_EQ(project->saving.writeError, WriteErrorState::None);
     EXPECT_THAT(LoggedMessageKinds(), IsEmpty());
+}
+
+TEST_F(SaveFailure, ScansDoNotGoIntoTheFolderUnderAnUnmountedDrive)
+{
+    if (unshare(CLONE_NEWNS) != 0 || mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) != 0)
+        GTEST_SKIP() << "needs the right to mount";
+    const QByteArray drive = TestPath("drive").toLocal8Bit(), home = TestPath("home").toLocal8Bit();
+    QDir().mkpath(TestPath("drive"));
+    ASSERT_EQ(mount("drive", drive, "tmpfs", 0, nullptr), 0);
+    ASSERT_EQ(mount(drive, home, nullptr, MS_BIND, nullptr), 0);
+    SaveScans("1111");
+    Attempt();
+    ASSERT_EQ(umount(home), 0);
+    SaveScans("2222");
+    Attempt(2);
+    EXPECT_FALSE(QFile::exists(TestPath("home/Oven.dat")));
+    ASSERT_EQ(mount(drive, home, nullptr, MS_BIND, nullptr), 0);
+    SaveScans("3333");
+    Attempt();
+    EXPECT_EQ(Content("drive/Oven.dat"), "111122223333");
+    EXPECT_EQ(umount(home) + umount(drive), 0);
 }
 
 TEST_F(SaveFailure, DropsAProjectsDataBeyondItsBufferAndSaysSoOnce)
@@ -380,6 +403,27 @@ TEST_F(SaveFailure, RedirectsFilesAndBringsThemBack)
                             AlternativeFileReturned, AlternativeFileReturned));
 }
 
+TEST_F(SaveFailure, AlarmLinesOutlastTheAlternativeDirectoryToo)
+{
+    UseAlternativeDirectory();
+    HomeVanishes();
+    const auto log = [this](const char* line) { Save("home/all.alm", line, {}, SaveKind::GlobalAlarms); };
+    log("A\r\n");
+    Attempt(62);
+    ASSERT_EQ(Content("alt/all.alm"), "A\r\n");
+    ASSERT_TRUE(QDir().rename(TestPath("alt"), TestPath("pulled")));
+    log("B\r\n");
+    Attempt(200);
+    HomeReturns();
+    log("C\r\n");
+    Attempt(63);
+    EXPECT_EQ(Content("home/all.alm"), "B\r\nC\r\n");
+    ASSERT_TRUE(QDir().rename(TestPath("pulled"), TestPath("alt")));
+    log("D\r\n");
+    Attempt();
+    EXPECT_EQ(Content("home/all.alm"), "B\r\nC\r\nD\r\nA\r\n");
+}
+
 TEST_F(SaveFailure, ARedirectedCopyIsNotTakenForTheDataOfAProjectInTheSameFolder)
 {
     UseAlternativeDirectory();
@@ -404,27 +448,6 @@ TEST_F(SaveFailure, ADriveThatComesBackDuringAPassKeepsWhatHasReplacedAFileThere
             if (std::exchange(returns, false))
                 QDir().rename(TestPath("away"), TestPath("home"));
             return TestClock::UtcMilliseconds();
-TEST_F(SaveFailure, AlarmLinesOutlastTheAlternativeDirectoryToo)
-{
-    UseAlternativeDirectory();
-    HomeVanishes();
-    const auto log = [this](const char* line) { Save("home/all.alm", line, {}, SaveKind::GlobalAlarms); };
-    log("A\r\n");
-    Attempt(62);
-    ASSERT_EQ(Content("alt/all.alm"), "A\r\n");
-    ASSERT_TRUE(QDir().rename(TestPath("alt"), TestPath("pulled")));
-    log("B\r\n");
-    Attempt(200);
-    HomeReturns();
-    log("C\r\n");
-    Attempt(63);
-    EXPECT_EQ(Content("home/all.alm"), "B\r\nC\r\n");
-    ASSERT_TRUE(QDir().rename(TestPath("pulled"), TestPath("alt")));
-    log("D\r\n");
-    Attempt();
-    EXPECT_EQ(Content("home/all.alm"), "B\r\nC\r\nD\r\nA\r\n");
-}
-
         }
         bool returns = false;
     } drive;
@@ -472,6 +495,20 @@ TEST_F(SaveFailure, TheAuditTrailIsFetchedAfterACrashInFallback)
     EXPECT_FALSE(saver.IsAuditFallback());
 }
 
+TEST_F(SaveFailure, AuditRecordsThatAnotherProgramIsWritingAreNotLostWhenTheyAreFetched)
+{
+    UseAlternativeDirectory();
+    TheAuditTrail().SetFolder(TestPath("home"));
+    const QString waiting = TestPath("alt/2024_11.at");
+    WriteTestFile(waiting, "0");
+    saver.SetAuditFallback(true);
+    platform::File other(waiting, platform::OpenMode::Append, platform::Share::DenyWrite);
+    Attempt(3);
+    ASSERT_TRUE(other.Write("1") && other.Close());
+    Attempt(3);
+    EXPECT_EQ(Content("home/2024_11.at"), "01");
+}
+
 TEST_F(SaveFailure, TheAuditTrailStaysInFallbackUntilAllIsBack)
 {
     UseAlternativeDirectory();
@@ -495,20 +532,6 @@ TEST_F(SaveFailure, TheAuditTrailStaysInFallbackUntilAllIsBack)
 
     QDir().rmdir(TestPath("home/2024_12.at"));
     clock.Advance(30);
-TEST_F(SaveFailure, AuditRecordsThatAnotherProgramIsWritingAreNotLostWhenTheyAreFetched)
-{
-    UseAlternativeDirectory();
-    TheAuditTrail().SetFolder(TestPath("home"));
-    const QString waiting = TestPath("alt/2024_11.at");
-    WriteTestFile(waiting, "0");
-    saver.SetAuditFallback(true);
-    platform::File other(waiting, platform::OpenMode::Append, platform::Share::DenyWrite);
-    Attempt(3);
-    ASSERT_TRUE(other.Write("1") && other.Close());
-    Attempt(3);
-    EXPECT_EQ(Content("home/2024_11.at"), "01");
-}
-
     Save("home/2024_12.at", "3", {}, SaveKind::AuditTrail);
     Attempt();
     EXPECT_EQ(Content("home/2024_11.at") + Content("home/2024_12.at"), "0123");

@@ -1,0 +1,37 @@
+#include "common/files/lost_drives.h"
+
+#include "common/files/path_substitutions.h"
+#include "platform/file_system.h"
+
+#include <map>
+#include <mutex>
+
+namespace {
+
+std::mutex mountPointsLock;
+std::map<QString, QString> mountPoints; ///< by folder
+
+} // namespace
+
+void NoteDrive(const QString& folder)
+{
+    const QString now = platform::GetMountPoint(ApplyPathSubstitutions(folder));
+    const std::scoped_lock lock(mountPointsLock);
+    mountPoints[folder] = now;
+}
+
+bool HasLostDrive(const QString& folder)
+{
+    const QString now = platform::GetMountPoint(ApplyPathSubstitutions(folder));
+    if (now.isEmpty())
+        return false;
+    std::unique_lock lock(mountPointsLock);
+    const QString known = mountPoints[folder];
+    lock.unlock();
+    // Whatever is mounted there instead is a drive, too.
+    if (known.size() > now.size() && known.startsWith(now) && platform::GetMountPoint(known) != known)
+        return true;
+    lock.lock();
+    mountPoints[folder] = now;
+    return false;
+}

@@ -1,0 +1,12 @@
+#pragma once
+
+#include <QString>
+
+// Drives that are unmounted while the program uses them. What is written then would go into the folder that is left
+// under the drive, and be hidden when it is back. Any thread.
+
+/// Takes the folder as it is now for the one that is meant.
+void NoteDrive(const QString& folder);
+/// Whether the drive that the folder was on has been unmounted. False for a folder that does not exist, or that was
+/// never asked for.
+bool HasLostDrive(const QString& folder);
