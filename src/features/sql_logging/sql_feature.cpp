@@ -3,6 +3,7 @@
 #include "common/connector.h"
 #include "common/system/pass_thread.h"
 #include "engine/hooks/data_logging.h"
+#include "engine/project/lifecycle/kept_backlog.h"
 #include "features/sql_logging/sql_logger.h"
 
 namespace {
@@ -22,8 +23,10 @@ public:
 
     void StopSqlLoggingThread() override
     {
-        for (const std::shared_ptr<CProject>& project : ProjectsToLog())
+        for (const std::shared_ptr<CProject>& project : ProjectsToLog()) {
+            KeepBacklog(*project);
             m_logger->KeepLastRows(*project);
+        }
         m_thread.Stop();
     }
 

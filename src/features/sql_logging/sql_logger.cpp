@@ -4,6 +4,7 @@
 #include "common/system/gui_call.h"
 #include "common/time/clock.h"
 #include "engine/project/alarms/sql_alarms.h"
+#include "engine/project/lifecycle/kept_backlog.h"
 #include "engine/project/model/channels/channel_renumbering.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/project_locks.h"
@@ -14,6 +15,7 @@ namespace {
 
 constexpr int ProjectPauseMilliseconds = 100;
 constexpr double LongestExtensionSeconds = 600;
+constexpr double KeepAlarmsSeconds = 60;
 
 std::optional<int> EnabledConnection(const CProject& project)
 {
@@ -61,7 +63,21 @@ void SqlLogger::RunPass(const std::stop_token& stop)
     };
     if (const std::shared_ptr<CProject> project = m_catchUp.NextProject(canServe))
         SQLWriteBacklog(*project, stop);
+    KeepWaitingAlarms(stop);
     Disconnect();
+}
+
+/// A power cut may come in the midst of an outage.
+void SqlLogger::KeepWaitingAlarms(const std::stop_token& stop)
+{
+    const double now = GetPerformanceSeconds();
+    if (now - m_alarmsKeptAt < KeepAlarmsSeconds)
+        return;
+    m_alarmsKeptAt = now;
+    for (const std::shared_ptr<CProject>& project : ProjectsToLog()) {
+        if (m_catchUp.HasOutage(project->settings.guid) && HasDueRows(*project))
+            KeepBacklog(*project, stop);
+    }
 }
 
 void SqlLogger::Disconnect()
@@ -166,7 +182,7 @@ void SqlLogger::WriteDueRows(CProject& project, SqlConnection& connection, const
     if (due->checksTables && !connection.IsOpen() && !connection.HasStalled())
         project.run.serviceJobs.Set(ServiceJob::StartSqlLogging);
     if (due->alarms.empty())
-        return;
+        return ForgetKeptAlarms(project.settings.guid);
     // Only that thread may look at the channels, which may have got other numbers meanwhile.
     const auto giveBack = [&] { ReturnSqlAlarmRecords(project, std::move(due->alarms), due->channelIds); };
     if (!CallOnGuiThread(stop, giveBack))
@@ -195,6 +211,8 @@ void SqlLogger::WriteLastRows()
             continue;
         Guarded("SQLThread", [&] { last.due->Write(m_catchUp.HasOutage(last.project)); });
         connection->TakeStalled();
+        if (last.due->alarms.empty())
+            ForgetKeptAlarms(last.project);
     }
     Disconnect();
 }

@@ -27,6 +27,7 @@
 #include "engine/hooks/web_notifications.h"
 #include "engine/project/file/file_names.h"
 #include "engine/project/file/follow_up_files.h"
+#include "engine/project/lifecycle/kept_backlog.h"
 #include "engine/project/lifecycle/texts.h"
 #include "engine/project/model/interfaces/measurement_control.h"
 #include "engine/project/model/interfaces/project_views.h"
@@ -196,9 +197,9 @@ bool OnOpenDocument(CProject& project, const QString& path, const DocumentOpenOp
     if (!opened)
         return false;
 
-    Views().RefreshProjectList();
     NoteDrive(GetFileDirectory(project.files.path));
     RestoreBacklog(project);
+    Views().RefreshProjectList();
     AuditOpening(project);
     Connected<WebNotifications>().SetSessionUpdateFlags(WebUpdate::Projects);
     ChangeLastSettings([&](LastSettingsInfo& last) { last.lastProject = project.files.path; });
@@ -295,6 +296,7 @@ bool CloseProject(CProject& project)
         Connected<MeasurementControl>().RemoveProject(project, true);
     Connected<AutomaticExport>().FinishExports(project); // The stop may have queued another.
     WaitForPendingSaves(project);
+    KeepBacklog(project);
     Connected<SqlLogging>().KeepLastRows(project);
     ReleaseBatchFiles(project);
     Views().CloseAllViews(project);

@@ -20,6 +20,8 @@ QString GetProgramPath(ProgramPath path)
         return inWork("#bm_autostart.inf");
     case ReplacedFiles:
         return inWork("#replaced.inf");
+    case KeptBacklogs:
+        return inWork("#backlogs.inf");
     case LastSettings:
         return inWork("#lastsettings.inf");
     case DeviceConfiguration:

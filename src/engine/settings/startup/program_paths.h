@@ -8,6 +8,7 @@ enum class ProgramPath {
     AutostartList,
     BatchAutostartList,
     ReplacedFiles,
+    KeptBacklogs,
     LastSettings,
     DeviceConfiguration,
     GlobalConfiguration,
