@@ -2,11 +2,16 @@
 
 #include "common/busy.h"
 #include "common/files/files.h"
+#include "common/files/paths.h"
 #include "common/log/guarded.h"
 #include "common/painted_waits.h"
 #include "common/system/main_tick_rest.h"
 #include "common/system/program_state.h"
 #include "common/time/clock.h"
+#include "engine/project/file/file_names.h"
+#include "engine/project/file/relocation.h"
+#include "engine/project/model/project.h"
+#include "engine/project/model/state/auto_file_state.h"
 #include "engine/project/saving/save_manager.h"
 #include "features/export/text_export.h"
 #include "features/export/texts.h"
@@ -23,6 +28,14 @@ constexpr double LongestSaveWait = 30;
 bool WaitsForTrigger(const CProject& project)
 {
     return project.run.triggerState == TriggerState::WaitingForStart;
+}
+
+/// While the project's drive is away, nobody can read what was recorded there before.
+bool LacksDataAtHome(const CProject& project, const QString& dataFile)
+{
+    const auto isSame = [&](const AFInfo& file) { return IsSamePath(file.path, dataFile); };
+    return project.saving.inAlternativeFolder &&
+           (dataFile.isEmpty() || std::ranges::any_of(ListFilesAtHome(project), isSame));
 }
 
 } // namespace
@@ -69,13 +82,22 @@ void ExportQueue::QueueExport(CProject& project, const QString& dataFile)
 {
     if (WaitsForTrigger(project))
         return;
+    const bool isIncomplete = LacksDataAtHome(project, dataFile);
     const std::scoped_lock lock(m_mutex);
-    m_entries.emplace_back(project, dataFile);
+    if (isIncomplete)
+        m_awaited.push_back({project.weak_from_this(), dataFile});
+    else
+        m_entries.emplace_back(project, dataFile);
 }
 
 bool ExportQueue::DeleteAfterExport(const QString& dataFile, const QStringList& files)
 {
     const std::scoped_lock lock(m_mutex);
+    if (const auto awaited = std::ranges::find(m_awaited, dataFile, &AwaitedExport::dataFile);
+        awaited != m_awaited.end()) {
+        awaited->filesToDelete += files;
+        return true;
+    }
     const auto last = std::ranges::find(m_entries.rbegin(), m_entries.rend(), dataFile, &Entry::dataFile);
     if (last == m_entries.rend())
         return false;
@@ -83,8 +105,29 @@ bool ExportQueue::DeleteAfterExport(const QString& dataFile, const QStringList& 
     return true;
 }
 
+void ExportQueue::QueueAwaited(const CProject* project)
+{
+    const std::scoped_lock lock(m_mutex);
+    std::erase_if(m_awaited, [&](const AwaitedExport& awaited) {
+        const std::shared_ptr<CProject> owner = awaited.project.lock();
+        if (!owner || (owner->saving.inAlternativeFolder && owner.get() != project))
+            return !owner;
+        const auto present = [&](const QString& file) {
+            return file.isEmpty() || owner->saving.inAlternativeFolder
+                       ? file
+                       : ReplaceFileExtension(
+                             MakeSubDataFileName(owner->files.path, GetFileTitleAfterTilde(file, true)),
+                             GetPathExtension(file));
+        };
+        Entry& entry = m_entries.emplace_back(*owner, present(awaited.dataFile));
+        std::ranges::transform(awaited.filesToDelete, std::back_inserter(entry.filesToDelete), present);
+        return true;
+    });
+}
+
 void ExportQueue::ServeExports()
 {
+    QueueAwaited(nullptr);
     if (Entry* entry = FirstOf(nullptr); entry && (entry->writer || entry->IsOnDisk() || entry->HasWaitedLong()))
         Work(*entry, std::chrono::steady_clock::now() + Slice);
 }
@@ -113,6 +156,7 @@ ExportQueue::Entry* ExportQueue::FirstOf(const CProject* project)
 void ExportQueue::FinishAllOf(const CProject* project)
 {
     const PaintedWaits waits;
+    QueueAwaited(project);
     while (Entry* entry = FirstOf(project)) {
         if (!entry->writer && !entry->IsOnDisk())
             TheSaveManager().WaitForProjectSaved(entry->project, LongestSaveWait);

@@ -3,7 +3,9 @@
 #include "engine/hooks/automatic_export.h"
 
 #include <list>
+#include <memory>
 #include <mutex>
+#include <vector>
 
 /// The exports of the automation. The main tick writes them a slice at a time, so that neither the measurement nor
 /// the windows wait for a large file.
@@ -23,12 +25,22 @@ public:
 private:
     struct Entry;
 
+    /// The beginning of its data is on a drive that is away.
+    struct AwaitedExport {
+        std::weak_ptr<CProject> project;
+        QString dataFile;
+        QStringList filesToDelete = {};
+    };
+
+    /// Queues what is complete now, and all of `project`.
+    void QueueAwaited(const CProject* project);
     /// Of any project when it is null. None while an export is at work further up the stack.
     Entry* FirstOf(const CProject* project);
     void FinishAllOf(const CProject* project);
     void Work(Entry& entry, std::chrono::steady_clock::time_point deadline);
 
-    std::mutex m_mutex; ///< of the list and its entries' files to delete; only the GUI thread removes entries
+    std::mutex m_mutex; ///< of the lists and their entries' files to delete; only the GUI thread removes entries
     std::list<Entry> m_entries;
+    std::vector<AwaitedExport> m_awaited;
     bool m_working = false;
 };

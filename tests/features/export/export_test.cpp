@@ -337,6 +337,21 @@ TEST_F(Export, AQueuedExportWaitsForItsScansWhateverTheClockIsSetTo)
     EXPECT_EQ(AutomaticExports().size(), 1);
 }
 
+TEST_F(Export, AQueuedExportWaitsForTheDriveThatHasTheBeginningOfItsFile)
+{
+    ExportQueue queue;
+    Prepare();
+    Record(0, 3);
+    Flush();
+    project->saving.inAlternativeFolder = true;
+    queue.QueueExport(*project, {});
+    queue.ServeExports();
+    EXPECT_THAT(AutomaticExports(), testing::IsEmpty());
+    project->saving.inAlternativeFolder = false;
+    queue.ServeExports();
+    EXPECT_EQ(AutomaticExports().size(), 1);
+}
+
 TEST_F(Export, LimitViolationsNameTheHighestLevel)
 {
     Channel& channel = project->channels[1];

@@ -6,6 +6,7 @@
 #include "engine/project/dataops/data_operations.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/project_locks.h"
+#include "engine/project/model/state/recorded_data.h"
 #include "engine/project/recording/reading/recorded_data_reader.h"
 
 #include <atomic>
@@ -41,11 +42,14 @@ void AdoptFilledGaps(CProject& project, LoggingService service)
     filled = {};
 }
 
-bool HasPendingRange(CProject& project, LoggingService service)
+/// While the project's drive is away, nobody can read what was recorded there before.
+bool IsWithinReach(const CProject& project, TimeRange range)
 {
-    AdoptFilledGaps(project, service);
-    const std::scoped_lock lock(project.remote.lock);
-    return PendingRange(project, service).first > 0;
+    if (!project.saving.inAlternativeFolder)
+        return true;
+    const std::scoped_lock lock(DataFileLock());
+    const TimeValue first = project.recorded.totalRange.first;
+    return first > 0 && first <= range.first;
 }
 
 /// It stays, so that an end of the program in the midst of a run still finds it.
@@ -53,6 +57,13 @@ TimeRange CopyPendingRange(CProject& project, LoggingService service)
 {
     const std::scoped_lock lock(project.remote.lock);
     return PendingRange(project, service);
+}
+
+bool HasPendingRange(CProject& project, LoggingService service)
+{
+    AdoptFilledGaps(project, service);
+    const TimeRange pending = CopyPendingRange(project, service);
+    return pending.first > 0 && IsWithinReach(project, pending);
 }
 
 /// One that has grown during the run begins anew.

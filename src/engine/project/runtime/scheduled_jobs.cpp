@@ -26,6 +26,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <functional>
 
 namespace {
 
@@ -37,8 +38,6 @@ struct DueJobs {
     std::vector<int> alarmLists;
     std::vector<DueReport> reports;
     bool exportLine = false;
-
-    bool HasPrintouts() const { return !statistics.empty() || !alarmLists.empty(); }
 };
 
 std::vector<int> TakeDueEntries(auto& entries, TimeValue now)
@@ -73,18 +72,6 @@ void PrepareRecordedData(CProject& project)
         ScanAutoFiles(project);
 }
 
-void QueueStatistics(CProject& project, int index, TimeValue now)
-{
-    const ScheduledStatisticPrint& entry = project.settings.automation.scheduledStatisticPrints[index];
-    const PrintRange& range = entry.options.range;
-    const TimeValue from =
-        std::floor(ComputeRelativeStartTime(range.mode == PrintRangeMode::Last, range.count,
-                                            static_cast<RelativeTimeUnit>(range.unit), entry.schedule.previousRun));
-    const TimeValue to = now - RangeEndMargin;
-    WriteTrace(FormatDateTime(from) + '-' + FormatDateTime(to));
-    Connected<PrintQueue>().QueueStatisticsPrintJob(project, entry.options, {from, to}, {});
-}
-
 TimeValue ReportStart(const DueReport& report)
 {
     const TimeValue end = report.end;
@@ -109,19 +96,49 @@ TimeValue ReportStart(const DueReport& report)
     return report.lastReportTime;
 }
 
-/// A report that is due. The scan that closes its period may still be under way.
-struct WaitingReport {
+/// A printout that is due. The scan that closes its period may still be under way, or what it needs out of reach.
+struct WaitingPrintout {
     std::weak_ptr<CProject> project;
-    int index = 0;
-    QString name;
-    TimeRange period;
+    TimeRange period; ///< an end of 0 waits for no scan
+    std::function<void(CProject&)> queue;
 };
 
 /// GUI thread only.
-std::vector<WaitingReport>& WaitingReports()
+std::vector<WaitingPrintout>& WaitingPrintouts()
 {
-    static std::vector<WaitingReport> reports;
-    return reports;
+    static std::vector<WaitingPrintout> printouts;
+    return printouts;
+}
+
+void AddStatistics(CProject& project, int index, TimeValue now)
+{
+    const ScheduledStatisticPrint& entry = project.settings.automation.scheduledStatisticPrints[index];
+    const PrintRange& range = entry.options.range;
+    const TimeValue from =
+        std::floor(ComputeRelativeStartTime(range.mode == PrintRangeMode::Last, range.count,
+                                            static_cast<RelativeTimeUnit>(range.unit), entry.schedule.previousRun));
+    const TimeValue to = now - RangeEndMargin;
+    WriteTrace(FormatDateTime(from) + '-' + FormatDateTime(to));
+    const auto queue = [options = entry.options, from, to](CProject& printed) {
+        Connected<PrintQueue>().QueueStatisticsPrintJob(printed, options, {from, to}, {});
+    };
+    WaitingPrintouts().push_back({project.weak_from_this(), {from, 0}, queue});
+}
+
+void AddReport(CProject& project, const DueReport& due)
+{
+    const TimeRange period{ReportStart(due), due.end};
+    const auto queue = [period, index = due.index,
+                        name = project.settings.reports.at(due.index).name](CProject& owner) {
+        // The user may have changed the list while the report waited.
+        const std::vector<RAReportInfo>& reports = owner.settings.reports;
+        const bool isInPlace = index < std::ssize(reports) && reports[index].name == name;
+        const auto found = isInPlace ? reports.begin() + index : std::ranges::find(reports, name, &RAReportInfo::name);
+        if (found != reports.end())
+            Connected<PrintQueue>().QueueRAReportJob(owner, static_cast<int>(found - reports.begin()), period.first,
+                                                     period.last);
+    };
+    WaitingPrintouts().push_back({project.weak_from_this(), period, queue});
 }
 
 bool IsPeriodRecorded(const CProject& project, TimeValue end)
@@ -141,33 +158,26 @@ bool LacksDataAtHome(const CProject& project, TimeValue start)
     return first == 0 || first > start;
 }
 
-std::vector<WaitingReport> TakeCompleteReports(CProject& project)
+std::vector<WaitingPrintout> TakeCompletePrintouts(CProject& project)
 {
-    std::vector<WaitingReport> complete;
-    std::erase_if(WaitingReports(), [&](const WaitingReport& report) {
-        const std::shared_ptr<CProject> owner = report.project.lock();
+    std::vector<WaitingPrintout> complete;
+    std::erase_if(WaitingPrintouts(), [&](const WaitingPrintout& printout) {
+        const std::shared_ptr<CProject> owner = printout.project.lock();
         if (owner.get() != &project)
             return !owner;
         const bool isComplete =
-            IsPeriodRecorded(project, report.period.last) && !LacksDataAtHome(project, report.period.first);
+            IsPeriodRecorded(project, printout.period.last) && !LacksDataAtHome(project, printout.period.first);
         if (isComplete)
-            complete.push_back(report);
+            complete.push_back(printout);
         return isComplete;
     });
     return complete;
 }
 
-/// The user may have changed the list while the report waited.
-void QueueReports(CProject& project, const std::vector<WaitingReport>& waiting)
+void Queue(CProject& project, const std::vector<WaitingPrintout>& printouts)
 {
-    const std::vector<RAReportInfo>& reports = project.settings.reports;
-    for (const auto& [owner, index, name, period] : waiting) {
-        const bool isInPlace = index < std::ssize(reports) && reports[index].name == name;
-        const auto found = isInPlace ? reports.begin() + index : std::ranges::find(reports, name, &RAReportInfo::name);
-        if (found != reports.end())
-            Connected<PrintQueue>().QueueRAReportJob(project, static_cast<int>(found - reports.begin()), period.first,
-                                                     period.last);
-    }
+    for (const WaitingPrintout& printout : printouts)
+        printout.queue(project);
 }
 
 template <class Connections>
@@ -182,28 +192,25 @@ bool MayUseConnection(const CProject& project, const Connections& connections, i
 void RunScheduledJobs(CProject& project)
 {
     if (!project.run.state.Has(RunState::Polling) || project.run.scanCount == 0)
-        return QueueReports(project, TakeCompleteReports(project));
+        return Queue(project, TakeCompletePrintouts(project));
     // Any other second will do, so that a clock set back does not silence the schedules.
     const TimeValue now = std::floor(GetLocalTimeSeconds());
     if (std::exchange(project.run.lastScheduledSecond, now) == now)
         return;
 
     const DueJobs due = TakeDueJobs(project, now);
+    for (const int index : due.statistics)
+        AddStatistics(project, index, now);
     for (const DueReport& report : due.reports)
-        WaitingReports().push_back({project.weak_from_this(),
-                                    report.index,
-                                    project.settings.reports.at(report.index).name,
-                                    {ReportStart(report), report.end}});
-    const std::vector<WaitingReport> reports = TakeCompleteReports(project);
-    const bool hasPrintouts = due.HasPrintouts() || !reports.empty();
+        AddReport(project, report);
+    const std::vector<WaitingPrintout> printouts = TakeCompletePrintouts(project);
+    const bool hasPrintouts = !printouts.empty() || !due.alarmLists.empty();
     if (hasPrintouts || due.exportLine)
         PrepareRecordedData(project);
-    for (const int index : due.statistics)
-        QueueStatistics(project, index, now);
     for (const int index : due.alarmLists)
         Connected<PrintQueue>().QueueAlarmListPrintJob(project,
                                                        project.settings.automation.scheduledAlarmPrints[index]);
-    QueueReports(project, reports);
+    Queue(project, printouts);
     if (due.exportLine)
         SaveExportData(project);
 

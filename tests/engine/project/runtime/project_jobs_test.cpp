@@ -127,6 +127,17 @@ TEST(ScheduledJobs, PrintoutsAndReportsCoverTheirPeriods)
     clock.Advance(1);
     RunScheduledJobs(*project);
     EXPECT_EQ(recorder.ranges.back().first, TimeAt(2025, 3, 30, 9) - SecondsPerDay);
+
+    const std::pair lastHour(TimeAt(2025, 3, 30, 12), TimeAt(2025, 3, 30, 13) - 0.01);
+    project->saving.inAlternativeFolder = true;
+    project->recorded.totalRange = {lastHour.first + 60, lastHour.second};
+    clock.Set(TimeAt(2025, 3, 30, 13));
+    RunScheduledJobs(*project);
+    EXPECT_NE(recorder.ranges.back(), lastHour) << "its first minute is away";
+    project->saving.inAlternativeFolder = false;
+    clock.Advance(1);
+    RunScheduledJobs(*project);
+    EXPECT_EQ(recorder.ranges.back(), lastHour);
 }
 
 TEST(StatusWindowAlarms, AnLedOfSeveralChannelsBlinksUntilAcknowledged)
