@@ -161,6 +161,25 @@ TEST_F(RunningChange, WithoutAutomaticFilesTheNewRecordingIsTheOneThatIsRead)
     EXPECT_TRUE(project->HasRecordedData());
 }
 
+TEST_F(RunningChange, NumberedFilesThatAreSwitchedOffAndOnAgainReplaceNone)
+{
+    TestClock clock;
+    const auto useNumbers = [](CProject& edited) {
+        edited.settings.autoFile.mode = AutoFileMode::Extended;
+        edited.settings.autoFile.restart = AutoFileRestart::CreateNewFile;
+    };
+    Start(1);
+    Change(useNumbers);
+    Scan(clock, 3);
+    Change([](CProject& edited) { edited.settings.autoFile.mode = AutoFileMode::Off; });
+    Scan(clock, 2);
+    Change(useNumbers);
+    Scan(clock, 4);
+    engine.Stop();
+    EXPECT_EQ(RecordedValues("Plant~00000.dat").size(), 3U);
+    EXPECT_EQ(RecordedValues("Plant~00001.dat").size(), 4U);
+}
+
 TEST_F(RunningChange, AChannelMovesToAnotherDeviceOnlyWhenThatOneIsReady)
 {
     TestClock clock;

@@ -100,6 +100,19 @@ AutoFileResult AppendOrReplace(const CProject& project, bool isLatestFile, bool 
     return answer == REQ_YES || answer == REQ_NO ? AutoFileResult::Done : AutoFileResult::Failed;
 }
 
+/// A series that begins in a running measurement replaces none of an earlier one, unless that has used all numbers.
+void BeginBehindEarlierSeries(CProject& project)
+{
+    const AutoFileSettings& settings = project.settings.autoFile;
+    const int highest = HighestAutoFileNumber(ListSeries(project));
+    if (settings.restart != AutoFileRestart::CreateNewFile || highest >= settings.endNumber ||
+        !FileExists(project.files.onlineDataFile))
+        return;
+    project.autoFiles.number = highest + 1;
+    project.autoFiles.nextName = QString();
+    MakeOnlineDataPath(project);
+}
+
 AutoFileResult StartExtendedSeries(CProject& project, AutoFileStart start)
 {
     const auto series = start == AutoFileStart::NewSeries ? std::nullopt : FindSeries(project);
@@ -114,6 +127,8 @@ AutoFileResult StartExtendedSeries(CProject& project, AutoFileStart start)
     project.autoFiles.number = *number;
     project.autoFiles.nextName = continues ? series->currentName : QString();
     MakeOnlineDataPath(project);
+    if (start == AutoFileStart::NewSeries)
+        BeginBehindEarlierSeries(project);
     return silent ? AutoFileResult::Done : AppendOrReplace(project, continues, mayAsk);
 }
 
