@@ -274,7 +274,25 @@ TEST_F(ElectronicRecord, WhatOthersAddToAnOpenBatchFileStays)
         EXPECT_THAT(shown->events.log, testing::SizeIs(3));
         EXPECT_TRUE(AddEventBetweenEdits(*shown, shown->channels[0], {.time = 5, .text = "by a script"}));
     }
-    EXPECT_THAT(OpenBatchFile(path)->channels[0].events, testing::SizeIs(2));
+    const auto edit = ChannelEventEdit::Begin(*batch);
+    ASSERT_TRUE(edit);
+    edit->Remove({1, 0});
+    edit->Add(1, 6);
+    EXPECT_TRUE(AddEventBetweenEdits(*again, again->channels[0], {.time = 7, .text = "by another user"}));
+    EXPECT_TRUE(edit->Commit());
+    EXPECT_THAT(OpenBatchFile(path)->channels[0].events, testing::SizeIs(3));
+}
+
+TEST_F(ElectronicRecord, TheNotesThatAnOldProjectHoldsItselfOutliveItsFirstSave)
+{
+    const QString path = RecordAndFile();
+    const auto batch = OpenBatchFile(path);
+    ASSERT_TRUE(batch);
+    QFile::remove(GetChannelEventFileName(*batch));
+    AddChannelEvent(batch->channels[0], {.time = 5, .text = "Door"});
+    batch->settings.fileVersion = 5;
+    EXPECT_TRUE(SaveConfiguration(*batch));
+    EXPECT_THAT(OpenBatchFile(path)->channels[0].events, testing::SizeIs(1));
 }
 
 TEST_F(ElectronicRecord, ACutOrForgedFileIsCalledCorruptAndLeavesNothingBehind)

@@ -14,7 +14,7 @@
 #include "common/system/program_state.h"
 #include "common/texts.h"
 #include "engine/hooks/batch_files.h"
-#include "engine/project/events/channel_events.h"
+#include "engine/project/events/channel_event_edit.h"
 #include "engine/project/file/file_names.h"
 #include "engine/project/file/foreign_setup.h"
 #include "engine/project/file/old_second_copy.h"
@@ -209,13 +209,19 @@ SaveResult SaveProjectFile(CProject& project, const ProjectSaveOptions& options)
 
 bool SaveConfiguration(CProject& project, bool quiet)
 {
+    const bool wasOld = project.settings.fileVersion < ProjectFileVersion;
     const SaveResult result = SaveProjectFile(project, {.interactive = true});
     if (result == SaveResult::Failed && !quiet)
         ShowMessage(text::ZelkServiceMessage, text::CannotOpenFile);
     if (result != SaveResult::Saved)
         return false;
     SaveSecondCopyProjectFile(project);
-    if (project.settings.origin != ProjectOrigin::BatchFile || Connected<BatchFiles>().ReplaceProjectMember(project))
+    if (project.settings.origin != ProjectOrigin::BatchFile)
+        return true;
+    // The new project file no longer holds the channel events.
+    const bool keepsEvents =
+        !wasOld || !FileExists(GetChannelEventFileName(project)) || Connected<BatchEventHome>().Store(project);
+    if (keepsEvents && Connected<BatchFiles>().ReplaceProjectMember(project))
         return true;
     if (!quiet)
         ShowMessage(text::ZelkServiceMessage, text::CannotOpenFile);
