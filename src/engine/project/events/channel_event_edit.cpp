@@ -71,6 +71,37 @@ bool AddAndStore(CProject& project, Channel& channel, ChannelEventInfo event)
     return SaveChannelEvents(project) && (!inBatchFile || HomeOf(project).Store(project));
 }
 
+/// What somebody else has stored since this program has read or written the events; a remote view's are reserved.
+bool ReadEditsOfOthers(CProject& project)
+{
+    if (project.IsRemoteView())
+        return false;
+    if (project.settings.origin != ProjectOrigin::BatchFile)
+        return ReloadChannelEvents(project);
+    return HomeOf(project).Fetch(project) == ChannelEventHome::Reservation::Granted &&
+           ReadChannelEvents(project) == ChannelEventsRead::Read;
+}
+
+using Events = std::vector<ChannelEventInfo>;
+
+Events Without(Events events, const Events& removed)
+{
+    for (const ChannelEventInfo& event : removed) {
+        if (const auto found = std::ranges::find(events, event); found != events.end())
+            events.erase(found);
+    }
+    return events;
+}
+
+/// Has `events` change as `ours` have since `before`.
+Events Repeat(const Events& events, const Events& before, const Events& ours)
+{
+    Events changed = Without(events, Without(before, ours));
+    std::ranges::move(Without(ours, before), std::back_inserter(changed));
+    std::ranges::stable_sort(changed, {}, &ChannelEventInfo::time);
+    return changed;
+}
+
 std::nullptr_t RefuseAsInUse()
 {
     ServiceMessage(text::EventFileInUse);
@@ -121,7 +152,10 @@ std::unique_ptr<ChannelEventEdit> ChannelEventEdit::Begin(CProject& project)
     const QString path = GetChannelEventFileName(project);
     platform::File lock;
     if (FileExists(path)) {
-        ReloadChannelEvents(project);
+        if (project.settings.origin == ProjectOrigin::BatchFile)
+            ReadChannelEvents(project);
+        else
+            ReloadChannelEvents(project);
         lock = OpenFileShared(path, platform::OpenMode::ReadWrite, platform::Share::DenyWrite);
         if (!lock) {
             if (LivesElsewhere(project))
@@ -231,7 +265,7 @@ bool ChannelEventEdit::Commit()
 {
     if (ChannelIds(m_project) == m_channelIds) {
         m_lock.Close();
-        m_committed = StoreChannelEvents(m_project);
+        m_committed = Store();
     }
     if (!m_committed) {
         ServiceMessage(text::OperationFailed);
@@ -243,6 +277,22 @@ bool ChannelEventEdit::Commit()
     if (!m_project.IsRemoteView())
         Connected<RemoteServer>().ZServNotifyProjectClients(m_project, ZCLIENT_MSG_SET_DOCUMENT_FLAG);
     return true;
+}
+
+bool ChannelEventEdit::Store()
+{
+    const ChannelEventCopy ours = CopyChannelEvents(m_project);
+    if (ReadEditsOfOthers(m_project)) {
+        ChannelEventCopy events = CopyChannelEvents(m_project);
+        for (std::size_t position = 0; position < events.size(); ++position)
+            events[position] = Repeat(events[position], m_undo[position], ours[position]);
+        RestoreChannelEvents(m_project, events);
+    }
+    if (StoreChannelEvents(m_project))
+        return true;
+    // The user goes on with them.
+    RestoreChannelEvents(m_project, ours);
+    return false;
 }
 
 Color ShiftEventColor(Color chosen, int random)

@@ -73,6 +73,8 @@ public:
 private:
     ChannelEventEdit(CProject& project, platform::File lock);
     void Undo();
+    /// Keeps what somebody else has stored meanwhile.
+    bool Store();
 
     CProject& m_project;
     platform::File m_lock;
