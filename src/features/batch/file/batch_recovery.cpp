@@ -31,7 +31,7 @@ struct RecoveryEntry {
     QString database;
     QString written;
     QString target;
-    qsizetype length = 0; ///< of its lines
+    QByteArray lines;
 };
 
 std::optional<RecoveryEntry> ReadFirstEntry(const QString& listFile)
@@ -41,16 +41,19 @@ std::optional<RecoveryEntry> ReadFirstEntry(const QString& listFile)
     if (lines.size() <= LinesPerEntry)
         return std::nullopt;
     const auto textOf = [&](int line) { return UnscrambleFromHex(lines[line].trimmed()); };
-    return RecoveryEntry{textOf(1), textOf(2), textOf(3), lines.first(LinesPerEntry).join('\n').size() + 1};
+    return RecoveryEntry{textOf(1), textOf(2), textOf(3), lines.first(LinesPerEntry).join('\n') + '\n'};
 }
 
 void RemoveFirstEntry(const QString& listFile, const RecoveryEntry& entry)
 {
     const std::scoped_lock lock(listLock);
     const std::optional<QByteArray> list = ReadWholeFile(listFile);
-    if (list && list->size() > entry.length)
-        WriteWholeFile(listFile, list->sliced(entry.length));
-    else if (list)
+    // A service and its desktop may have worked on the same one.
+    if (!list || !list->startsWith(entry.lines))
+        return;
+    if (list->size() > entry.lines.size())
+        WriteWholeFile(listFile, list->sliced(entry.lines.size()));
+    else
         RemoveFile(listFile);
 }
 
