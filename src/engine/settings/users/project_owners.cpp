@@ -45,7 +45,8 @@ std::vector<UserFriendInfo> ReadAdditionalOwners(TextCursor& cursor)
             owner.kind = OwnerKind::Group;
         owner.name = UnscrambleFromHex(cursor.TakeLine());
         owner.userId = UnscrambleFromHex(cursor.TakeLine());
-        if (owner.kind == OwnerKind::Group || users->UserNamed(owner.name))
+        // A computer without user administration knows nobody, and may save the project.
+        if (owner.kind == OwnerKind::Group || !users->IsActive() || users->UserNamed(owner.name))
             owners.push_back(owner);
     }
     return owners;

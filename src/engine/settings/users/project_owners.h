@@ -28,6 +28,6 @@ struct ProjectOwners {
     bool operator==(const ProjectOwners&) const = default;
 };
 
-/// Reads the user block out of a project file's text. Owners that are no users any more are dropped. False, with
-/// `owners` unchanged, when the text has no such block. Any thread.
+/// Reads the user block out of a project file's text. Where the user administration is on, owners that are no users any
+/// more are dropped. False, with `owners` unchanged, when the text has no such block. Any thread.
 bool ReadProjectUsers(QByteArrayView projectFileText, ProjectOwners& owners);

@@ -203,6 +203,14 @@ TEST_F(UserAccess, ProjectFilesAreJudgedByTheirHead)
     EXPECT_FALSE(CheckProjectFileAccess(path, AccessRefusal::Silent));
     EXPECT_FALSE(CheckProjectFileAccess(path));
     EXPECT_EQ(prompts.shown, QStringList{"You have no access rights to handle this project!!!:\n" + path});
+
+    const QByteArray text = ReadTestFile(path).toUpper();
+    ProjectOwners owners;
+    EXPECT_TRUE(ReadProjectUsers(text, owners));
+    EXPECT_EQ(owners.additionalOwners.size(), 1U);
+    ChangeUsers([](UserAdministration& all) { all.settings.administrators.front().password.clear(); });
+    EXPECT_TRUE(ReadProjectUsers(text, owners));
+    EXPECT_EQ(owners.additionalOwners.size(), 2U) << "a computer that knows no users takes none of them away";
 }
 
 TEST_F(UserAccess, DecisionsAreCachedPerLogin)
