@@ -162,6 +162,8 @@ TEST_F(DarwinPolls, TakeBufferedScansOneByOneAndEachOnce)
     }));
     EXPECT_THAT(unit.TakeCommands({"_F"}), ElementsAre("_F0,001,010,0,0,5"));
 
+    // While the system is asked for its channels, a poll keeps to the interval before.
+    ASSERT_TRUE(Eventually([this] { return !IsDeviceJobRunning(index); }));
     device().sampleInterval = 2;
     EXPECT_TRUE(Eventually([this] {
         engine.clock.Advance(3);
