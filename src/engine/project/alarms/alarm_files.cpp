@@ -144,14 +144,14 @@ void DeleteAlarmFilesInDataRange(CProject& project)
     RemoveFiles(ListAlarmFiles(project.files.path, range.first, range.last));
 }
 
-void DeleteAlarmFiles(CProject& project)
+bool DeleteAlarmFiles(CProject& project)
 {
+    if (project.IsRemoteView() && !Connected<RemoteClient>().ZClientSendMessage(
+                                      project.remote.serverConnection, ZSERV_MSG_DELETE_DATA,
+                                      {.projectGuid = project.settings.serverGuid, .value = RemoteAlarmFilesMode}))
+        return false;
     RemoveFiles(GetAlarmFiles(project));
     if (IsUserInterfaceThread())
         Connected<ProjectViews>().CloseViewsOfType(project, WindowKind::AlarmHistory);
-    if (project.IsRemoteView()) {
-        Connected<RemoteClient>().ZClientSendMessage(
-            project.remote.serverConnection, ZSERV_MSG_DELETE_DATA,
-            {.projectGuid = project.settings.serverGuid, .value = RemoteAlarmFilesMode});
-    }
+    return project.IsRemoteView() || GetAlarmFiles(project).isEmpty();
 }

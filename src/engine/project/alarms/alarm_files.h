@@ -28,5 +28,6 @@ QStringList GetAlarmFiles(const CProject& project);
 void AwaitAlarmReading(const CProject& project, const std::function<void()>& work);
 
 void DeleteAlarmFilesInDataRange(CProject& project);
-/// Also closes the project's alarm history windows, and has the server of a remote view delete its files.
-void DeleteAlarmFiles(CProject& project);
+/// Also closes the project's alarm history windows, and has the server of a remote view delete its files. False when
+/// some stay.
+bool DeleteAlarmFiles(CProject& project);

@@ -131,6 +131,10 @@ void RemoveAdditionalSaveFiles(const CProject& project)
 
 bool RemoveProjectData(CProject& project)
 {
+    if (project.IsRemoteView() && !Connected<RemoteClient>().ZClientSendMessage(
+                                      project.remote.serverConnection, ZSERV_MSG_DELETE_DATA,
+                                      {.projectGuid = project.settings.serverGuid, .value = RemoteEventLogMode}))
+        return false;
     {
         std::scoped_lock lock(project.events.lock);
         const QString path = GetEventLogFileName(project);
@@ -140,10 +144,5 @@ bool RemoveProjectData(CProject& project)
         project.events.log.clear();
     }
     Connected<ProjectViews>().UpdateAllViews(project, ProjectViewHint::DataChanged);
-    if (project.IsRemoteView()) {
-        Connected<RemoteClient>().ZClientSendMessage(
-            project.remote.serverConnection, ZSERV_MSG_DELETE_DATA,
-            {.projectGuid = project.settings.serverGuid, .value = RemoteEventLogMode});
-    }
     return true;
 }

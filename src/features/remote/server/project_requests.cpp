@@ -277,9 +277,9 @@ void DeleteData(CProject& project, ZServRequest& request)
 {
     RequireOfPeer(!IsRecordedElsewhere(project));
     if (request.header.p5 == DeleteEventLog)
-        RemoveProjectData(project);
+        RequireOfPeer(RemoveProjectData(project));
     else if (request.header.p5 == DeleteAlarmLogs)
-        DeleteAlarmFiles(project);
+        RequireOfPeer(DeleteAlarmFiles(project));
 }
 
 void SetManualSaving(CProject& project, ZServRequest& request)

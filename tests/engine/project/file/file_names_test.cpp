@@ -4,6 +4,7 @@
 #include "common/files/crc_trailer.h"
 #include "common/files/path_substitutions.h"
 #include "engine/hooks/remote_client.h"
+#include "engine/project/alarms/alarm_files.h"
 #include "engine/project/dataops/copying/target_choice.h"
 #include "engine/project/file/follow_up_files.h"
 #include "engine/project/file/online_recovery.h"
@@ -169,8 +170,9 @@ TEST(ProjectFiles, AnEventLogThatOnlyTheServerCanDeleteIsLeftToIt)
     struct : RemoteClient {
         bool ZClientSendMessage(int, ZServMessage message, const RemotePayload&) override
         {
-            return message == ZSERV_MSG_DELETE_DATA && ++deletions > 0;
+            return message == ZSERV_MSG_DELETE_DATA && !isAway && ++deletions > 0;
         }
+        bool isAway = false;
         int deletions = 0;
     } server;
     const Connection<RemoteClient> connection(server);
@@ -179,8 +181,12 @@ TEST(ProjectFiles, AnEventLogThatOnlyTheServerCanDeleteIsLeftToIt)
     QDir().mkpath(TestPath("Plant.log/in the way"));
     EXPECT_FALSE(RemoveProjectData(*view));
     view->settings.origin = ProjectOrigin::RemoteView;
-    EXPECT_TRUE(RemoveProjectData(*view));
-    EXPECT_EQ(server.deletions, 1);
+    EXPECT_TRUE(RemoveProjectData(*view) && DeleteAlarmFiles(*view));
+    EXPECT_EQ(server.deletions, 2);
+    server.isAway = true;
+    view->events.log.emplace_back();
+    EXPECT_FALSE(RemoveProjectData(*view) || DeleteAlarmFiles(*view));
+    EXPECT_EQ(view->events.log.size(), 1);
 }
 
 } // namespace
