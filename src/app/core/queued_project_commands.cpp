@@ -41,6 +41,8 @@ namespace {
 
 using Command = const MainFrameCommandInfo&;
 
+constexpr char NotOpenHere[] = "The server has closed the project.";
+
 /// The answers to a client that has sent a changed project file.
 enum class ReloadResult {
     Taken = 1,
@@ -253,6 +255,19 @@ void SendDeviceUpdates(CProject& project, Command)
     UpdateDevices(project);
 }
 
+/// Of a client whose project has been closed meanwhile.
+void AnswerWithoutProject(Command command)
+{
+    if (command.code == MF_CMD_START_PROJECT || command.code == MF_CMD_REMOTE_TEST) {
+        ReplyToClient(command, ZCLIENT_MSG_START_RESULT, static_cast<int>(StartResult::Refused), NotOpenHere);
+    } else if (command.code == MF_CMD_REMOTE_STOP) {
+        ReplyToClient(command, ZCLIENT_MSG_STOP_RESULT, 0);
+    } else if (command.code == MF_CMD_RELOAD_CONFIGURATION) {
+        ReplyToClient(command, ZCLIENT_MSG_CONFIG_RESULT, static_cast<int>(ReloadResult::Unreadable));
+        RemoveFile(command.text1);
+    }
+}
+
 const std::map<MainFrameCommand, void (*)(CProject&, Command)> Handlers{
     {MF_CMD_ADD_DYNAMIC_ALARM_FILE, [](CProject& project, Command command) { ImportDAF(project, command.text1); }},
     {MF_CMD_START_PROJECT, StartProject},
@@ -278,11 +293,9 @@ std::optional<CommandOutcome> RunProjectCommand(MainFrameCommandInfo& command)
     const auto handler = Handlers.find(command.code);
     if (handler == Handlers.end())
         return std::nullopt;
-    if (const std::shared_ptr<CProject> project = FindProjectDocument(command.projectGuid)) {
+    if (const std::shared_ptr<CProject> project = FindProjectDocument(command.projectGuid))
         handler->second(*project, command);
-    } else if (command.code == MF_CMD_RELOAD_CONFIGURATION) {
-        ReplyToClient(command, ZCLIENT_MSG_CONFIG_RESULT, static_cast<int>(ReloadResult::Unreadable));
-        RemoveFile(command.text1);
-    }
+    else
+        AnswerWithoutProject(command);
     return CommandOutcome::Done;
 }

@@ -127,11 +127,9 @@ void OnGetDAProjects(ZServRequest& request)
 
 // Work for the main tick
 
-/// For the project that the request names, whose answer the client then awaits.
+/// For the project that the request names. The client then awaits an answer, also when it is not open any more.
 void PostForProject(const ZServRequest& request, MainFrameCommandInfo command)
 {
-    if (!request.Project())
-        return;
     command.projectGuid = request.header.guid;
     request.Post(command);
 }
@@ -161,11 +159,11 @@ QString CheckedStartLines(const ZServRequest& request, const CProject& project)
 
 void OnStartProject(ZServRequest& request)
 {
-    if (const std::shared_ptr<CProject> project = request.Project())
-        PostForProject(request,
-                       {.code = MF_CMD_START_PROJECT,
-                        .text1 = CheckedStartLines(request, *project),
-                        .param2 = StartOptionsOfRequest(request.header.p5) | static_cast<int>(StartOption::Silent)});
+    const std::shared_ptr<CProject> project = request.Project();
+    PostForProject(request,
+                   {.code = MF_CMD_START_PROJECT,
+                    .text1 = project ? CheckedStartLines(request, *project) : QString(),
+                    .param2 = StartOptionsOfRequest(request.header.p5) | static_cast<int>(StartOption::Silent)});
 }
 
 void OnLoadProject(ZServRequest& request)
