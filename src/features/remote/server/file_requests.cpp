@@ -167,6 +167,27 @@ bool HasExpired(double fileLock)
     return fileLock == 0 || GetPerformanceSeconds() - fileLock > FileLockSeconds;
 }
 
+constexpr int ProjectConfiguration = 0;
+
+void Reserve(const ZServRequest& request, int file, TimeValue& lock)
+{
+    lock = request.client->reservations[{request.header.guid, file}] = GetPerformanceSeconds();
+}
+
+/// False when the client's own reservation has expired, and somebody else has one.
+bool EndReservation(const ZServRequest& request, int file, TimeValue& lock)
+{
+    auto& reservations = request.client->reservations;
+    const auto own = reservations.find({request.header.guid, file});
+    if (own != reservations.end()) {
+        if (lock != 0 && lock != own->second)
+            return false;
+        reservations.erase(own);
+    }
+    lock = 0;
+    return true;
+}
+
 void OnLockProjectEdit(ZServRequest& request)
 {
     bool changed = false;
@@ -176,10 +197,11 @@ void OnLockProjectEdit(ZServRequest& request)
         case ServerLock::Take:
         case ServerLock::KeepAlive:
             changed = mode == ServerLock::KeepAlive || !IsConfigLocked(*project);
-            lock = changed ? GetPerformanceSeconds() : lock;
+            if (changed)
+                Reserve(request, ProjectConfiguration, lock);
             break;
         case ServerLock::Release:
-            changed = std::exchange(lock, 0) != 0;
+            changed = lock != 0 && EndReservation(request, ProjectConfiguration, lock);
             break;
         case ServerLock::Break:
             lock = project->events.eventEditStart = request.server.resourceCostLock = 0;
@@ -219,7 +241,7 @@ void OnLockFile(ZServRequest& request)
         return request.ReplyNumber(SharedFileInUse);
     const auto size = static_cast<std::int32_t>(GetFileSize64(file->path));
     if (size != 0 && request.header.p5 == 1)
-        file->lock = GetPerformanceSeconds();
+        Reserve(request, request.header.p6, file->lock);
     request.ReplyNumber(size != 0 ? size : SharedFileMissing);
 }
 
@@ -232,7 +254,7 @@ void OnGetFile(ZServRequest& request)
 void OnReleaseFile(ZServRequest& request)
 {
     if (const std::optional<NamedFile> file = FileOf(request))
-        file->lock = 0;
+        EndReservation(request, request.header.p6, file->lock);
 }
 
 void OnPutFile(ZServRequest& request)
@@ -240,7 +262,7 @@ void OnPutFile(ZServRequest& request)
     const std::optional<NamedFile> file = FileOf(request);
     if (!file)
         return;
-    file->lock = 0;
+    RequireOfPeer(EndReservation(request, request.header.p6, file->lock));
     RequireOfPeer(request.payload.isEmpty() ? RemoveFile(file->path) == FILE_OK || !FileExists(file->path)
                                             : WriteWholeFile(file->path, request.payload));
     if (file->kind == SharedFile::ResourceCosts)

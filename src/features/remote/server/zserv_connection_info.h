@@ -1,6 +1,7 @@
 #pragma once
 
 #include "common/system/main_tick_rest.h"
+#include "common/time/time_value.h"
 #include "engine/hooks/remote_server.h"
 #include "engine/settings/users/user_records.h"
 
@@ -56,6 +57,8 @@ public:
     /// By project, the unique ids of the channels as it has loaded them. Its own thread, or while that waits.
     std::map<QUuid, std::shared_ptr<const std::vector<int>>> loadedChannels;
     std::map<QUuid, std::shared_ptr<ClientsProject>> projects; ///< GUI thread
+    /// By project and `SharedFile`, or 0 for the configuration: what it has reserved, and when. GUI thread.
+    std::map<std::pair<QUuid, int>, TimeValue> reservations;
 
 private:
     const MainTickUse m_tickUse; // the tick carries out what clients ask for
