@@ -66,10 +66,8 @@ private:
 /// False when it broke off; true also when the user has had enough.
 bool FetchSamples(const DriverCall& call, int instrumentChannels, int count, bool quiet, ReleasedSamples& samples)
 {
-    std::optional<BusyWindow> progress;
-    if (!quiet)
-        progress.emplace(text::GapSourceDownload, count);
-    for (int done = 0; done < count && (!progress || progress->Update(done)); ++done) {
+    DownloadWindow progress(text::GapSourceDownload, count, quiet);
+    for (int done = 0; done < count && progress.Update(done); ++done) {
         const std::optional<QByteArray> registers = ReadPMSSample(call.index, instrumentChannels);
         if (!registers)
             return false;

@@ -357,8 +357,9 @@ DeviceStatus Download(const DriverCall& call, const PWXConfig& settings, const D
     DownloadedProject project(request.projectPath, {IMPORT_QUIET, IMPORT_NO_PROGRESS});
     if (!project.Begin(channels, 0))
         return DEV_STATUS_ERROR;
-    std::optional<BusyWindow> window(std::in_place, text::Downloading,
-                                     std::max((end - start) / Day, 1.0) * static_cast<double>(layout->devices.size()));
+    std::optional<DownloadWindow> window(
+        std::in_place, text::Downloading,
+        std::max((end - start) / Day, 1.0) * static_cast<double>(layout->devices.size()), request.quiet);
     int done = 0;
     const auto progress = [&](int) { return window->Update(++done); };
     PWXScans scans;

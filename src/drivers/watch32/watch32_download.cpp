@@ -83,9 +83,9 @@ Fetched FetchScans(int index, const DownloadRequest& request)
         return {};
 
     Fetched fetched{Complete};
-    std::optional<BusyWindow> window;
-    if (!request.quiet && *blocks > 0)
-        window.emplace(text::GapSourceDownload, *blocks - 1);
+    std::optional<DownloadWindow> window;
+    if (*blocks > 0)
+        window.emplace(text::GapSourceDownload, *blocks - 1, request.quiet);
     const QByteArray nextBlock = QByteArray::fromHex("2001");
     for (int number = 0; number < *blocks; ++number) {
         const std::optional<QByteArray> payload = Exchange(index, nextBlock);

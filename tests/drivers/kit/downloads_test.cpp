@@ -242,4 +242,25 @@ TEST_F(Downloads, AProjectIsReplacedOnlyByAFinishedDownload)
     EXPECT_EQ(file.blocks[2].flags, file.blocks[0].flags);
 }
 
+TEST(DownloadWindow, LetsTheProgramGoOnAlsoWhereNothingIsShown)
+{
+    struct Windows : Prompts {
+        PumpResult PumpEvents() override
+        {
+            ++pumps;
+            return {};
+        }
+        std::unique_ptr<ProgressDisplay> OpenBusyWindow(const QString&, Flags<BusyFlag>) override
+        {
+            ADD_FAILURE() << "a remote client has asked";
+            return nullptr;
+        }
+        int pumps = 0;
+        Connection<Prompts> connection{*this};
+    } windows;
+    DownloadWindow window("Download", 10, true);
+    EXPECT_TRUE(window.Update(1));
+    EXPECT_EQ(windows.pumps, 1);
+}
+
 } // namespace

@@ -7,6 +7,7 @@
 #include "engine/project/import/data_import.h"
 #include "engine/project/model/project.h"
 #include "engine/project/scan/time_base.h"
+#include "platform/stop_signal.h"
 
 void RecordingInterval::AddReading(TimeValue time)
 {
@@ -37,6 +38,24 @@ bool GapScans::Deliver(int deviceIndex, std::optional<double> scanInterval, cons
 {
     return m_count == 0 || CreateGapDataProject({deviceIndex, m_channelNames, m_blocks,
                                                  scanInterval.value_or(m_interval.Seconds()), setupText});
+}
+
+DownloadWindow::DownloadWindow(const PromptText& caption, double total, bool quiet)
+{
+    if (!quiet)
+        m_window.emplace(caption, total);
+}
+
+bool DownloadWindow::Update(double done)
+{
+    constexpr double PumpSeconds = 0.05;
+    if (m_window)
+        return m_window->Update(done);
+    if (const double now = GetPerformanceSeconds(); now - m_lastPump >= PumpSeconds) {
+        m_lastPump = now;
+        PumpOneMessage();
+    }
+    return !platform::IsStopRequested();
 }
 
 std::optional<DownloadRequest> AskDownloadRequest(const DriverCall& call)

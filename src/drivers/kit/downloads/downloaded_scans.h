@@ -2,6 +2,7 @@
 
 // What becomes of scans from a device's memory: gap data for the running projects, or a project of their own.
 
+#include "common/busy.h"
 #include "drivers/kit/driver_call.h"
 #include "engine/project/import/imported_project.h"
 
@@ -46,6 +47,19 @@ struct DownloadRequest {
     QString projectPath;
     TimeRange range;
     bool quiet = false; ///< A remote client asked: nothing is shown.
+};
+
+/// The progress of a download. A quiet one shows none, but lets the program answer its clients meanwhile.
+class DownloadWindow {
+public:
+    DownloadWindow(const PromptText& caption, double total, bool quiet);
+
+    /// False once the user has cancelled, or for a quiet one the program is to end.
+    bool Update(double done);
+
+private:
+    std::optional<BusyWindow> m_window;
+    double m_lastPump = 0;
 };
 
 /// For `DEV_CMD_DOWNLOAD`: the three lines of the block's text, or else the user's answers; nothing when cancelled.

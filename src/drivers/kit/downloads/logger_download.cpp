@@ -22,11 +22,11 @@ DeviceStatus ReadAndStore(const DownloadRequest& request, const LoggerReader& re
         return status;
     };
     bool isCancelled = false;
-    std::optional<BusyWindow> window;
+    std::optional<DownloadWindow> window;
     const std::optional<qsizetype> count = reader.read(request.range, [&](double done, double total) {
-        if (!window && !request.quiet)
-            window.emplace(text::GapSourceDownload, total);
-        isCancelled = window && !window->Update(done);
+        if (!window)
+            window.emplace(text::GapSourceDownload, total, request.quiet);
+        isCancelled = !window->Update(done);
         return !isCancelled;
     });
     window.reset();
