@@ -21,6 +21,7 @@
 #include "engine/project/model/screen_items.h"
 #include "engine/project/runtime/scan_requests.h"
 #include "engine/settings/users/user_access.h"
+#include "engine/settings/users/users.h"
 
 #include <cmath>
 #include <set>
@@ -168,14 +169,18 @@ QString WireNumber(float value)
 /// The server carries out one action with one name for each message.
 void SendToServer(const SWActionInfo& action, const CProject& project)
 {
-    const auto send = [&project](const QString& block) {
+    const auto send = [&project](const QString& block, const QString& user = {}) {
         Connected<RemoteClient>().ZClientSendMessage(
             project.remote.serverConnection, ZSERV_MSG_SCREEN_ACTIONS,
-            {.projectGuid = project.settings.serverGuid, .text = FormatStored("0,0,0\n%s", block)});
+            {.projectGuid = project.settings.serverGuid, .text = FormatStored("0,0,0%s\n%s", user, block)});
     };
     const Kind kind = action.ButtonKind();
-    if (kind == Kind::StartProject || kind == Kind::StopProject)
-        return send(Format("%d,1,0,0,0\n", kind));
+    if (kind == Kind::StartProject || kind == Kind::StopProject) {
+        // The records of a batch name whoever starts or stops it.
+        const LoginInfo user = GetLoginInfo();
+        return send(Format("%d,1,0,0,0\n", kind),
+                    user.name.isEmpty() ? QString() : Format("\t%s\t%s", user.name, user.userId));
+    }
     const std::optional<float> value = OutputValueOf(action, &project);
     if (!value)
         return;

@@ -1,3 +1,4 @@
+#include "common/format.h"
 #include "common/time/clock.h"
 #include "engine/acquisition/manager/da_manager.h"
 #include "engine/audit/audit_trail.h"
@@ -13,7 +14,10 @@
 #include "features/batch/batch_scripts.h"
 #include "features/batch/file/batch_recovery.h"
 #include "features/batch/session/batch_manager.h"
+#include "features/remote/server/zserv_module.h"
+#include "features/remote/server/zserv_request.h"
 #include "features/screens/button_actions.h"
+#include "features/screens/client_buttons.h"
 #include "support/batch_rig.h"
 #include "support/file_size_limit.h"
 #include "support/logged_in_user.h"
@@ -200,11 +204,24 @@ TEST_F(Session, TheAuditTrailNamesWhoeverPressedTheButtonAlsoWhenHeLogsOutAtOnce
         SetLoginSession({});
         Run(3);
     }
+    ClientButtons buttons;
+    const Connection<RemoteScreenActions> connection(buttons);
+    ZServModule server;
+    for (const SWButtonAction button : {SWButtonAction::StartProject, SWButtonAction::StopProject}) {
+        ZServRequest request{server,
+                             std::make_shared<ZServConnectionInfo>(1, false),
+                             {.guid = oven->settings.guid},
+                             FormatBytes("0,0,0\tBen\tB7\n%d,1,0,0,0\n", button)};
+        TheRequestTable().Find(static_cast<std::uint32_t>(ZSERV_MSG_SCREEN_ACTIONS))->handle(request);
+        Run(3);
+    }
     std::vector<std::pair<AuditAction, QString>> records;
     for (const AuditRecord& record : TheAuditTrail().RecentRecords())
         records.emplace_back(record.action, record.texts.user);
     EXPECT_THAT(records, testing::IsSupersetOf({std::pair(AuditAction::MeasurementStarted, QString("Ann")),
-                                                std::pair(AuditAction::MeasurementStopped, QString("Ann"))}));
+                                                std::pair(AuditAction::MeasurementStopped, QString("Ann")),
+                                                std::pair(AuditAction::MeasurementStarted, QString("Ben")),
+                                                std::pair(AuditAction::MeasurementStopped, QString("Ben"))}));
 }
 
 TEST_F(Session, AButtonThatIsPressedTwiceLeavesNoNameForWhatSomebodyElseDoesNext)

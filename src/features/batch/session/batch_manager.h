@@ -95,6 +95,12 @@ public:
     bool StopBatch(int unit, BatchTrigger trigger) override;
     void EndUnitBatches(int unit) override;
     void NoteOrder(int unit) override { m_orders[unit] = {GetCurrentUserName(), GetUserId()}; }
+    /// An order that was just noted came from a remote client, and this is its user.
+    void NameOrder(int unit, const LoginInfo& user)
+    {
+        if (const auto order = m_orders.find(unit); order != m_orders.end())
+            order->second = user;
+    }
     void StartRequestedBatch(const BatchRequest& request) override;
     void StopRequestedBatch(const BatchRequest& request) override;
     void ConfigureUnit(const BatchRequest& request) override;

@@ -17,6 +17,7 @@
 #include "engine/settings/startup/log_folders.h"
 #include "engine/settings/users/user_file.h"
 #include "engine/settings/users/users.h"
+#include "features/batch/session/batch_manager.h"
 #include "features/remote/consumption_link.h"
 #include "features/remote/peer_scripts.h"
 #include "features/remote/server/zserv_module.h"
@@ -124,7 +125,8 @@ void OnRunScript(ZServRequest& request)
 void OnScreenActions(ZServRequest& request)
 {
     PayloadReader reader = request.Reader();
-    if (reader.Int() != 0)
+    const QStringList head = reader.Line().split(u'\t');
+    if (LeadingInt(head.first()) != 0)
         return;
     RemoteScreenAction action;
     int count = 0;
@@ -134,6 +136,9 @@ void OnScreenActions(ZServRequest& request)
     if (static_cast<SWButtonAction>(action.kind) == SWButtonAction::Script && !action.lines.isEmpty())
         action.lines.first() = RequiredPath(PeerScriptPath(action.lines.first(), request.Project().get()));
     Connected<RemoteScreenActions>().ExecuteScreenAction(action, request.header.guid);
+    const std::shared_ptr<CProject> project = request.Project();
+    if (head.size() > 2 && project && project->batch.linked)
+        TheBatchManager().NameOrder(project->batch.unitIndex, {head[1], head[2]});
 }
 
 template <bool (*Take)(CProject&, PayloadReader)>
