@@ -45,7 +45,8 @@ struct ProjectListRequest {
 struct ResumedProject {
     QString path;
     bool wasPolling = true;
-    bool isListed = false; ///< by the project list for that start: it begins anew
+    bool isListed = false;     ///< by the project list for that start: it begins anew
+    bool lacksDevices = false; ///< it is open, but its devices do not answer yet
 };
 
 /// The data-acquisition manager: the one way into measurement for an open project, for project lists, and for the
@@ -77,9 +78,10 @@ public:
     /// Whether a stop request came before all projects of that file had their turn, or a drive. They are left to the
     /// next start.
     bool HasProjectsToResume();
-    /// For a project whose drive comes later than the program. A restart before that remembers it.
+    /// For a project whose drive or, in the service, whose devices come later than the program. A restart before that
+    /// remembers it.
     void AwaitProject(const ResumedProject& project);
-    /// Starts those whose file can be reached by now. The main tick calls it; it looks once a minute.
+    /// Starts those whose file and devices can be reached by now. The main tick calls it; it looks once a minute.
     void StartAwaitedProjects();
     /// Notes the autostart in the message log, once in a run of the program, and shows that log.
     void AnnounceAutostart();
@@ -100,6 +102,7 @@ private:
     class Resumption;
 
     void StartListed(const std::vector<ResumedProject>& projects);
+    void StartWithLateDevices();
 
     std::atomic<bool> m_resuming = false;
     std::atomic<bool> m_restartingItself = false;

@@ -205,6 +205,8 @@ private:
             m_stopped = result == StartResult::Cancelled;
             if (m_stopped || !WillRetry())
                 Fail(MessageKind::ProjectStartError, path);
+            if (IsServiceMode() && m_request.autostart && !WillRetry() && result == StartResult::Refused)
+                m_manager.AwaitProject({.path = path, .isListed = true, .lacksDevices = true});
             return false;
         }
         Audit(AuditAction::MeasurementStarted, project);

@@ -118,16 +118,20 @@ public:
             m_rounds.ShowProgress(Name(), ProgressColour);
             PumpPendingMessages();
             for (auto entry = m_waiting.begin(); entry != m_waiting.end();) {
-                const StartResult result = Start(*entry);
-                const bool staysWaiting = result == StartResult::Refused || result == StartResult::Failed;
+                entry->result = Start(*entry);
+                const bool staysWaiting = entry->result == StartResult::Refused || entry->result == StartResult::Failed;
                 entry = staysWaiting ? entry + 1 : m_waiting.erase(entry);
             }
             if (m_waiting.empty() || !WaitUnlessPaused(RestBetweenRoundsSeconds) || !m_rounds.WaitForNext())
                 break;
         }
         ForgetReportedSuspensions();
-        for (const AutoStartInfo& entry : m_waiting)
+        for (const AutoStartInfo& entry : m_waiting) {
             AddDeviceMessage(MessageKind::ProjectStartError, entry.project->files.path);
+            if (IsServiceMode() && entry.result == StartResult::Refused)
+                m_manager.AwaitProject(
+                    {.path = entry.project->files.path, .wasPolling = entry.wasPolling, .lacksDevices = true});
+        }
         return m_loaded;
     }
 
@@ -135,6 +139,7 @@ private:
     struct AutoStartInfo {
         std::shared_ptr<CProject> project;
         bool wasPolling = true;
+        StartResult result = StartResult::Refused;
     };
 
     QString Name() const { return m_manager.IsRestartingItself() ? "SmartQuitStartup" : "Autostart"; }
@@ -270,19 +275,46 @@ void DAManager::AwaitProject(const ResumedProject& project)
         m_awaitedProjects.push_back(project);
 }
 
+void DAManager::StartWithLateDevices()
+{
+    std::unique_lock lock(m_resumeFileLock);
+    std::vector<ResumedProject> late = m_awaitedProjects;
+    lock.unlock();
+    std::erase_if(late, [](const ResumedProject& project) { return !project.lacksDevices; });
+    for (const ResumedProject& entry : late) {
+        StartOptions options{StartOption::Silent, StartOption::SuspendOnlyWithConsent, StartOption::MarkSuspended,
+                             StartOption::LogSuspended};
+        options.Assign(StartOption::WaitForStart, !entry.wasPolling);
+        // Whoever has closed it meanwhile does not want it any more.
+        const std::shared_ptr<CProject> project = FindLoadedProject(entry.path);
+        m_resuming = !entry.isListed;
+        const bool staysLate = project && Start({.project = project.get(), .unattended = true, .options = options}) ==
+                                              StartResult::Refused;
+        m_resuming = false;
+        if (staysLate)
+            continue;
+        lock.lock();
+        std::erase_if(m_awaitedProjects, [&](const ResumedProject& other) { return other.path == entry.path; });
+        lock.unlock();
+        UpdateRunningProjects();
+    }
+}
+
 void DAManager::StartAwaitedProjects()
 {
     constexpr double LookSeconds = 60;
     if (IsStartingUnattended() || GetPerformanceSeconds() - m_lastLookForAwaited < LookSeconds)
         return;
     m_lastLookForAwaited = GetPerformanceSeconds();
+    StartWithLateDevices();
     if (!TheDeviceManagerSettings().projectMultiMode && !ProjectDocuments().empty())
         return;
     std::unique_lock lock(m_resumeFileLock);
     std::vector<ResumedProject> found = m_awaitedProjects;
     lock.unlock();
     std::erase_if(found, [](const ResumedProject& project) {
-        return !FileExists(project.path) || (project.isListed && !CheckUserRight(Right::StartMeasurement));
+        return project.lacksDevices || !FileExists(project.path) ||
+               (project.isListed && !CheckUserRight(Right::StartMeasurement));
     });
     if (found.empty())
         return;

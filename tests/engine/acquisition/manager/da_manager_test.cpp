@@ -5,6 +5,7 @@
 #include "common/files/paths.h"
 #include "common/format.h"
 #include "common/log/log.h"
+#include "common/system/program_state.h"
 #include "common/time/clock.h"
 #include "engine/acquisition/engine/engine_views.h"
 #include "engine/acquisition/engine/zel.h"
@@ -428,6 +429,33 @@ TEST_F(Manager, AProjectThatCannotBeResumedIsTriedAgainAndReported)
     ASSERT_EQ(messages.size(), 5);
     EXPECT_TRUE(messages.front().contains("ADC - 9: DI1"));
     EXPECT_EQ(messages.back(), path);
+}
+
+TEST_F(Manager, AServicesProjectWhoseDevicesComeLaterThanTheProgramIsStartedThen)
+{
+    SetServiceMode(true);
+    const auto desktop = qScopeGuard([] { SetServiceMode(false); });
+    second.Answer(DEV_CMD_TEST_DEVICE, DEV_STATUS_ERROR);
+    first.Answer(DEV_CMD_TEST_DEVICE, DEV_STATUS_ERROR);
+    WriteTestFile(ResumeFile(), SaveProjectOn(first, "Resumed").toLatin1() + "\r\n1,0,0,0\r\n");
+    EXPECT_TRUE(manager.ResumeRunningProjects());
+    ASSERT_TRUE((ProjectList{{{SaveProjectOn(second, "Listed")}}, TestPath("All.prl")}.Save()));
+    EXPECT_FALSE(manager.StartProjectList(
+        {.path = TestPath("All.prl"), .mode = ProjectListMode::StartWithRetries, .autostart = true}));
+    const std::size_t messages = TheMessageLog().Messages().size();
+    const auto nextMinute = [&] {
+        clock.Advance(61);
+        manager.StartAwaitedProjects();
+        return TheEngine().GetProjectCount();
+    };
+    EXPECT_EQ(nextMinute(), 0);
+    EXPECT_EQ(nextMinute(), 0);
+    EXPECT_EQ(TheMessageLog().Messages().size(), messages);
+    first.Answer(DEV_CMD_TEST_DEVICE, DEV_STATUS_CONTINUE);
+    EXPECT_EQ(nextMinute(), 1);
+    second.Answer(DEV_CMD_TEST_DEVICE, DEV_STATUS_CONTINUE);
+    EXPECT_EQ(nextMinute(), 2);
+    EXPECT_FALSE(manager.HasProjectsToResume());
 }
 
 TEST_F(Manager, AfterSmartQuitTheUserIsAskedAboutASilentDeviceWhenAllOthersMeasure)
