@@ -41,9 +41,10 @@ TimeRange AlarmRange(const ScheduledAlarmPrint& print)
     const AlarmPrintOptions& options = print.options;
     if (options.range.mode == PrintRangeMode::ExplicitSpan)
         return {options.spanStart, options.spanEnd};
-    const TimeValue now = std::floor(GetLocalTimeSeconds());
+    // To save the data may have taken longer than the due second, with which the next list begins.
     if (options.range.mode != PrintRangeMode::Last)
-        return {print.schedule.previousRun, now - RangeEndMargin};
+        return {print.schedule.previousRun, print.schedule.lastRun - RangeEndMargin};
+    const TimeValue now = std::floor(GetLocalTimeSeconds());
     const double unit = options.range.unit == PrintRangeUnit::Minutes ? SecondsPerMinute
                         : options.range.unit == PrintRangeUnit::Hours ? SecondsPerHour
                         : options.range.unit == PrintRangeUnit::Days  ? SecondsPerDay

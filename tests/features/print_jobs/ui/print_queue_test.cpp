@@ -92,8 +92,10 @@ TEST_F(PrintJobs, AScheduledAlarmListCoversItsRangeOnceItsAlarmsAreSaved)
     rig.Scan(20, {0, 0, 0});
     rig.Scan(100, {0, 90, 90});
     rig.Scan(110, {0, 0, 0});
+    rig.Scan(120, {90, 0, 0});
     ScheduledAlarmPrint print;
     print.schedule.previousRun = Start + 50;
+    print.schedule.lastRun = Start + 120; // the next list has the alarm of that second
     ASSERT_TRUE(queue.QueueAlarmListPrintJob(project, print));
     queue.DispatchPrintQueue();
     EXPECT_TRUE(printers.documents.empty());
