@@ -4,6 +4,7 @@
 #include "common/log/guarded.h"
 #include "common/log/log.h"
 #include "common/time/clock.h"
+#include "drivers/file_import/file_driver.h"
 #include "engine/devices/commands/device_wide_commands.h"
 #include "platform/process.h"
 
@@ -22,6 +23,16 @@ void NotifyNewDeviceData(int index)
     NotifyImageReady(index, NoDevice);
 }
 
+std::vector<FileDriverSettings> OthersBeside(int deviceIndex)
+{
+    std::vector<FileDriverSettings> others;
+    for (int index = 0; index < DeviceCount(); ++index) {
+        if (index != deviceIndex && GetDevice(index).type == DeviceType::FILEDRV)
+            others.push_back(FileDriver::SettingsOf(GetDevice(index)));
+    }
+    return others;
+}
+
 } // namespace
 
 void FDThread::Prepare(int deviceIndex, const FileDriverSettings& settings)
@@ -31,7 +42,7 @@ void FDThread::Prepare(int deviceIndex, const FileDriverSettings& settings)
     m_deviceIndex = deviceIndex;
     m_trigger = device.trigger;
     m_recordSize = ScanRecordSize(std::max(device.channels, 0));
-    m_collector.emplace(device.name, settings, std::max(device.channels, 0));
+    m_collector.emplace(device.name, settings, std::max(device.channels, 0), OthersBeside(deviceIndex));
     m_scans = m_store.emplace(device, settings).Load();
     m_collector->PutAwayLeftFiles(m_scans.files);
     device.dataReady = !m_scans.records.empty();

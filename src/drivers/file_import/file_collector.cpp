@@ -7,6 +7,7 @@
 #include "common/format.h"
 #include "common/log/guarded.h"
 #include "common/log/log.h"
+#include "common/time/calendar.h"
 #include "common/time/clock.h"
 #include "engine/devices/table/scan_record.h"
 #include "engine/project/file/file_names.h"
@@ -28,10 +29,15 @@ constexpr int FileDriverTraceCategory = 100;
 constexpr double SettleSeconds = 2;
 constexpr double MillisecondsPerSecond = 1000;
 
-/// The clock of a file server may be ahead as well as behind.
-bool IsJustWritten(const FoundFile& file)
+std::optional<std::size_t> SourceIn(const FileDriverSettings& settings, const QString& path, const QString& deviceId)
 {
-    return std::abs(GetTimeSecondsUtc() - static_cast<double>(file.modified) / MillisecondsPerSecond) < SettleSeconds;
+    const auto source = std::ranges::find_if(settings.sources, [&](const FDSourceInfo& each) {
+        return settings.fileType == FDFileType::Ascii ? path.contains(each.identifier, Qt::CaseInsensitive)
+                                                      : each.identifier == deviceId;
+    });
+    if (source == settings.sources.end())
+        return std::nullopt;
+    return source - settings.sources.begin();
 }
 
 bool IsAsFound(const FoundFile& file)
@@ -42,14 +48,17 @@ bool IsAsFound(const FoundFile& file)
 
 } // namespace
 
-FileCollector::FileCollector(QString deviceName, FileDriverSettings settings, int channels)
-    : m_deviceName(std::move(deviceName)), m_settings(std::move(settings)), m_channels(channels)
+FileCollector::FileCollector(QString deviceName, FileDriverSettings settings, int channels,
+                             std::vector<FileDriverSettings> others)
+    : m_deviceName(std::move(deviceName)), m_settings(std::move(settings)), m_channels(channels),
+      m_others(std::move(others))
 {
 }
 
 std::vector<FoundFile> FileCollector::FindFiles()
 {
     m_complainedOf.removeIf([](const QString& path) { return !FileExists(path); });
+    m_sightings.removeIf([](const auto& sighting) { return !FileExists(sighting.key()); });
     std::vector<FoundFile> files;
     QSet<QString> missingFolders;
     for (const FDSearchInfo& search : m_settings.searchPaths) {
@@ -61,7 +70,8 @@ std::vector<FoundFile> FileCollector::FindFiles()
             continue;
         }
         for (FoundFile& file : ListFiles(search.path, search.mask, search.flags.Has(FDSearchFlag::Subfolders))) {
-            if (!IsJustWritten(file) && !IsInMoveDirectory(file.path))
+            const bool isText = m_settings.fileType == FDFileType::Ascii;
+            if (IsFinished(file) && !IsInMoveDirectory(file.path) && !(isText && IsForOtherDevice(file.path, {})))
                 files.push_back(std::move(file));
         }
     }
@@ -99,6 +109,18 @@ void FileCollector::PutAwayLeftFiles(const std::vector<FoundFile>& files)
     }
 }
 
+/// The clock of a file server may be ahead or behind, so that only an old file tells by its time that it is whole.
+bool FileCollector::IsFinished(const FoundFile& file)
+{
+    const double now = GetPerformanceSeconds();
+    if (std::abs(GetTimeSecondsUtc() - static_cast<double>(file.modified) / MillisecondsPerSecond) > SecondsPerDay)
+        return true;
+    Sighting& sighting = m_sightings[file.path];
+    if (sighting.modified != file.modified)
+        sighting = {file.modified, now};
+    return now - sighting.since >= SettleSeconds;
+}
+
 /// What was moved there has been imported, though the folder may lie below a search path.
 bool FileCollector::IsInMoveDirectory(const QString& path) const
 {
@@ -108,13 +130,14 @@ bool FileCollector::IsInMoveDirectory(const QString& path) const
 
 std::optional<std::size_t> FileCollector::FindSource(const QString& path, const QString& deviceId) const
 {
-    const auto source = std::ranges::find_if(m_settings.sources, [&](const FDSourceInfo& each) {
-        return m_settings.fileType == FDFileType::Ascii ? path.contains(each.identifier, Qt::CaseInsensitive)
-                                                        : each.identifier == deviceId;
+    return SourceIn(m_settings, path, deviceId);
+}
+
+bool FileCollector::IsForOtherDevice(const QString& path, const QString& deviceId) const
+{
+    return !FindSource(path, deviceId) && std::ranges::any_of(m_others, [&](const FileDriverSettings& other) {
+        return SourceIn(other, path, deviceId).has_value();
     });
-    if (source == m_settings.sources.end())
-        return std::nullopt;
-    return source - m_settings.sources.begin();
 }
 
 /// True when it has become the file of a source.
@@ -133,7 +156,7 @@ bool FileCollector::TakeFile(const FoundFile& file, TakenFiles& taken, PendingSc
     if (hasToWait(source) || !IsAsFound(file))
         return false;
     if (!source) {
-        if (PutAway(file.path))
+        if (!IsForOtherDevice(file.path, imported->deviceId) && PutAway(file.path))
             Log("no source for", file.path);
         return false;
     }

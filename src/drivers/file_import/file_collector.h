@@ -2,6 +2,7 @@
 
 #include "drivers/file_import/pending_scans_file.h"
 
+#include <QHash>
 #include <QSet>
 
 #include <stop_token>
@@ -10,7 +11,9 @@
 /// settings, and logs each trouble once. One thread at a time.
 class FileCollector {
 public:
-    FileCollector(QString deviceName, FileDriverSettings settings, int channels);
+    /// `others` are the settings of the other file-import devices, whose files stay where they are.
+    FileCollector(QString deviceName, FileDriverSettings settings, int channels,
+                  std::vector<FileDriverSettings> others = {});
 
     /// The files that are waiting, the oldest first. Those that were written a moment ago may not be whole yet, and
     /// are left out.
@@ -38,8 +41,16 @@ private:
     /// By source.
     using TakenFiles = std::vector<std::optional<FDProjectInfo>>;
 
+    /// When a file was first seen as it is now.
+    struct Sighting {
+        std::int64_t modified = 0;
+        double since = 0;
+    };
+
+    bool IsFinished(const FoundFile& file);
     bool IsInMoveDirectory(const QString& path) const;
     std::optional<std::size_t> FindSource(const QString& path, const QString& deviceId) const;
+    bool IsForOtherDevice(const QString& path, const QString& deviceId) const;
     bool TakeFile(const FoundFile& file, TakenFiles& taken, PendingScansFile& store);
     std::optional<FDProjectInfo> Import(const QString& path) const;
     bool PutAway(const QString& path);
@@ -51,6 +62,8 @@ private:
     const QString m_deviceName;
     const FileDriverSettings m_settings;
     const int m_channels;
+    const std::vector<FileDriverSettings> m_others;
+    QHash<QString, Sighting> m_sightings;
     QSet<QString> m_complainedOf;
     QSet<QString> m_missingFolders;
 };

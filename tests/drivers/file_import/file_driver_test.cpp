@@ -268,6 +268,35 @@ TEST_F(FileDevice, LaysOneFileOfEachSourceSideBySide)
     EXPECT_THAT(Cycle(), ElementsAre("30: 30 - - -"));
 }
 
+TEST_F(FileDevice, LeavesTheFilesOfAnotherDeviceInTheSameFolder)
+{
+    FileDriverSettings& other = FileDriver::SettingsOf(GetDevice(engine.devices.Add(DeviceType::FILEDRV)));
+    other.fileType = FDFileType::Ascii;
+    other.sources = {{"kiln", 1}};
+    Drop("kiln.csv", Lines({1}));
+    Drop("oven.csv", Lines({2}));
+    Drop("stranger.csv", Lines({3}));
+    EXPECT_THAT(Cycle(), ElementsAre("2: 2"));
+    EXPECT_THAT(Cycle(60), IsEmpty());
+    EXPECT_THAT(FilesIn("in"), ElementsAre("kiln.csv"));
+}
+
+TEST_F(FileDevice, AFileThatGrowsOnAServerWhoseClockIsAheadIsNotTakenBeforeItIsWhole)
+{
+    constexpr double AheadSeconds = 100;
+    Cycle();
+    QDir().mkpath(TestPath("in"));
+    std::vector<int> seconds;
+    for (int second = 1; second <= 3; ++second) {
+        seconds.push_back(second);
+        WriteTestFile(TestPath("in/oven.csv"), Lines(seconds));
+        platform::SetFileModifiedTime(TestPath("in/oven.csv"),
+                                      std::llround((GetTimeSecondsUtc() + AheadSeconds) * 1000));
+        EXPECT_THAT(Cycle(), IsEmpty());
+    }
+    EXPECT_THAT(Cycle(), ElementsAre("1: 1", "2: 2", "3: 3"));
+}
+
 TEST_F(FileDevice, WaitsUntilAllScansAreHandedOver)
 {
     Cycle();
