@@ -34,10 +34,10 @@ bool ComesBefore(const FTPFileInfo& first, const FTPFileInfo& second)
 }
 
 /// Most servers take names in UTF-8, but old instruments do not.
-QByteArray ToServerText(const QString& text)
+QByteArray ToServerText(const QString& text, bool inUtf8 = false)
 {
     const QByteArray bytes = ToCodePage(text);
-    return FromCodePage(bytes) == text ? bytes : text.toUtf8();
+    return !inUtf8 && FromCodePage(bytes) == text ? bytes : text.toUtf8();
 }
 
 bool HasControlCharacter(const QString& text)
@@ -116,6 +116,7 @@ struct FTPConnection::Session {
     QByteArray user;
     QByteArray password;
     bool triesMlsd = true;
+    bool namesInUtf8 = false;
 };
 
 /// One request of the library, and the receiver of its calls.
@@ -249,7 +250,8 @@ bool FTPConnection::PerformOnce(Transfer& transfer)
     Session& session = *m_session;
     transfer.connection = this;
     const bool entersFolder = transfer.listCommand && !transfer.path.isEmpty();
-    const QByteArray url = session.root + ToServerText(transfer.path).toPercentEncoding() + (entersFolder ? "/" : "");
+    const QByteArray url =
+        session.root + ToServerText(transfer.path, session.namesInUtf8).toPercentEncoding() + (entersFolder ? "/" : "");
     const std::unique_ptr<curl_slist, void (*)(curl_slist*)> commands(
         transfer.command.isEmpty() ? nullptr : curl_slist_append(nullptr, transfer.command.constData()),
         curl_slist_free_all);
@@ -282,7 +284,7 @@ bool FTPConnection::PerformOnce(Transfer& transfer)
 
 bool FTPConnection::SendCommand(const char* verb, const QString& argument)
 {
-    Transfer transfer{.command = verb + (' ' + ToServerText(argument))};
+    Transfer transfer{.command = verb + (' ' + ToServerText(argument, m_session && m_session->namesInUtf8))};
     return !HasControlCharacter(argument) && Perform(transfer);
 }
 
@@ -307,6 +309,9 @@ FTPConnection::ListResult FTPConnection::ReadFolder(const QString& path, std::ve
                           return listing.append(bytes).size() < LongestListing;
                       }};
     if (Perform(transfer)) {
+        // The names must go back to the server as they came.
+        if (std::ranges::any_of(listing, [](char byte) { return (byte & 0x80) != 0; }))
+            m_session->namesInUtf8 = QByteArrayView(listing).isValidUtf8();
         entries = ParseFtpListing(listing);
         return ListResult::Listed;
     }

@@ -1,8 +1,8 @@
 #include "engine/ftp/ftp_listing.h"
 
+#include "common/system/utf8.h"
 #include "common/time/calendar.h"
 #include "common/time/clock.h"
-#include "platform/code_page.h"
 
 #include <QRegularExpression>
 
@@ -97,7 +97,7 @@ bool IsHarmless(const QString& name)
 std::vector<FTPFileInfo> ParseFtpListing(QByteArrayView listing)
 {
     std::vector<FTPFileInfo> entries;
-    for (QString line : FromCodePage(listing).split(u'\n')) {
+    for (QString line : DecodeEither(listing).split(u'\n')) {
         if (line.endsWith(u'\r'))
             line.chop(1);
         for (const auto parse : {ParseFacts, ParseUnixLine, ParseDosLine}) {

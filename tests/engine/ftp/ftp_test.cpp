@@ -120,6 +120,10 @@ TEST_P(Ftp, ListsATreeAndMovesFilesFromTheLoginFolder)
     EXPECT_TRUE(ftp.UploadFile(TestPath("up"), "new/A:\\50%#?λ.BIN"));
     EXPECT_TRUE(ReadTestFile(Remote("new/A:\\50%#?λ.BIN")) == bytes);
     EXPECT_FALSE(ftp.UploadFile(TestPath("up"), "nowhere/x"));
+    WriteTestFile(Remote("new/Öfen λ.dat"), "heat");
+    EXPECT_TRUE(ftp.ListFiles("new", "*.dat"));
+    EXPECT_EQ(Listed().last(), "new/Öfen λ.dat");
+    EXPECT_TRUE(ftp.DownloadFile(Listed().last(), TestPath("got")));
     EXPECT_TRUE(ftp.DeleteFile("top/notes.txt"));
     EXPECT_FALSE(QFile::exists(Remote("top/notes.txt")));
     EXPECT_TRUE(prompts.progressCaptions.contains("Uploading..."));
