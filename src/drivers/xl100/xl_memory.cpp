@@ -13,6 +13,7 @@ constexpr int LongestLine = 300;
 constexpr qsizetype LinesPerBlock = 100;
 constexpr int MostBlocks = 1000;
 constexpr QByteArrayView FreeSpace = "KByte free";
+constexpr char ListMayBeShort[] = "The logger has stopped answering. The list may lack files.";
 
 struct Medium {
     const char* folder;
@@ -82,6 +83,8 @@ bool XLReceiveDir(int index, const Medium& medium, MessageWindow& window, int& c
             break;
         StringToDevice(index, "ME NEXT\r\n");
         lines = ReadBlock(index, refusal);
+        if (!lines && refusal.isEmpty())
+            ServiceMessageText(Format("%s: %s", medium.title, ListMayBeShort));
     }
     return true;
 }

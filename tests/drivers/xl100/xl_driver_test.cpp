@@ -190,6 +190,13 @@ TEST_F(XLLoggers, ListMoreThanOneBlockOfFiles)
         peer.StopServing();
     }
     EXPECT_THAT(user.shown, IsEmpty());
+
+    recorder.answers["ME NEXT"] = files(101, 3);
+    Connect();
+    const OpenedDevice opened(index);
+    MessageWindow window({}, "");
+    EXPECT_EQ(ListXLMemory(index, window).value()[0].files.size(), 100u);
+    EXPECT_TRUE(user.shown.join('\n').contains("may lack files"));
 }
 
 } // namespace
