@@ -31,6 +31,9 @@ std::optional<int> Ask(int index, CTCommand command, int size)
 
 QByteArray MakeCTRequest(int station, CTCommand command)
 {
+    // A higher one would wrap to that of another station.
+    if (station < 0 || station > UINT8_MAX - FirstStationByte)
+        return {};
     return QByteArray().append(static_cast<char>(FirstStationByte + station)).append(static_cast<char>(command));
 }
 

@@ -57,6 +57,14 @@ protected:
 
 } // namespace
 
+TEST_F(CT, AStationThatDoesNotExistGivesNoValuesOfAnother)
+{
+    for (const char* request : {"01", "0e"})
+        answers[QByteArray("05") + request] = "04b0";
+    device.secAddress = 85;
+    EXPECT_EQ(Measure({true, false, false}), "no scan");
+}
+
 TEST_F(CT, TellsTheTemperaturesThatAreRead)
 {
     EXPECT_TRUE(CheckDeviceCommunication(index));
