@@ -5,6 +5,7 @@
 #include "engine/project/queues/command_queue.h"
 #include "engine/settings/login/maintenance_login.h"
 #include "engine/settings/program/config_file.h"
+#include "engine/settings/program/settings.h"
 #include "features/alarms/logs/admin_log_file.h"
 #include "features/explorer/ui/project_view.h"
 #include "features/explorer/ui/pv_tree.h"
@@ -117,6 +118,16 @@ TEST_F(Login, NobodyIsLockedOutWhenTheDialogNoLongerAsksForTheId)
         ASSERT_TRUE(login.Login({.cancelAllowed = true}));
         EXPECT_EQ(GetCurrentUserName(), name);
     }
+    EnsureDayCodePrefix();
+    const MaintenanceSettings maintenance = Settings()->maintenance;
+    user.OnDialog([&](QWidget& dialog) {
+        Type(dialog, LoginDialog::IdUserName, maintenance.loginName);
+        EXPECT_TRUE(Control<XEdit>(dialog, LoginDialog::IdUserId).isVisible());
+        Type(dialog, LoginDialog::IdUserId, maintenance.loginCode);
+        Type(dialog, LoginDialog::IdPassword, MakeDayCode(maintenance.dayCodePrefix, GetLocalTimeSeconds()));
+        Click(dialog, IdOk);
+    });
+    EXPECT_TRUE(login.Login({.cancelAllowed = true}));
 }
 
 TEST_F(Login, CommandsFollowWhoIsLoggedIn)

@@ -42,7 +42,13 @@ LoginDialog::LoginDialog() : XDialog(Caption), m_watchTimer(new QTimer(this))
     SetHelpContext(text::TopicAdmin.id);
     SetInitialSize(DialogWidth);
     const auto isOpen = [this] { return !locked; };
-    const auto asksForId = [] { return !HasOption(LoginOption::LOGIN_HIDE_USER_ID); };
+    // The maintenance login has one in any case.
+    const auto asksForId = [this] {
+        const auto settings = Settings();
+        return !HasOption(LoginOption::LOGIN_HIDE_USER_ID) ||
+               (!settings->maintenance.loginName.isEmpty() &&
+                SameName(m_name->currentText(), settings->maintenance.loginName));
+    };
 
     Form row = Body().Row();
     row.Add(IdPicture, new XStatic)->setPixmap(NamedIcon("dialog-password").pixmap(PictureSize));
