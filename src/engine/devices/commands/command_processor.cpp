@@ -50,6 +50,19 @@ void WriteOutputsOnDemand(DeviceCommandBlock& block)
         CloseDevice(index);
 }
 
+/// Also a device that is open only for its scans gets the driver's last commands, such as the release of its keys.
+void EndMeasurementOnDemand(DeviceCommandBlock& block)
+{
+    const int index = block.deviceIndex;
+    const DeviceInterfaceData& device = GetDevice(index);
+    const bool wasReached = !device.scanValues.empty() && !device.reported;
+    const bool opened = device.autoRun.openOnDemand && device.openState == OpenState::Closed && wasReached &&
+                        OpenDevice(index) == OpenResult::Ok;
+    CallDriver(index, block);
+    if (opened && device.openState == OpenState::Open)
+        CloseDevice(index);
+}
+
 void PrepareRecordFor(DeviceCommand code, int index)
 {
     DeviceInterfaceData& device = GetDevice(index);
@@ -70,6 +83,8 @@ void SendToDriver(DeviceCommandBlock& block)
     if (block.deviceIndex >= 0 && block.deviceIndex <= MaxDevices) {
         if (block.code == DEV_CMD_WRITE_OUTPUTS)
             return WriteOutputsOnDemand(block);
+        if (block.code == DEV_CMD_END_MEASUREMENT)
+            return EndMeasurementOnDemand(block);
         PrepareRecordFor(block.code, block.deviceIndex);
     }
     CallDriver(block.deviceIndex, block);

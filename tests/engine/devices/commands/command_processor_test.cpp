@@ -77,6 +77,18 @@ TEST_F(DeviceCommands, OutputsOpenOnlyADeviceThatIsOpenedOnDemand)
                 ElementsAre(DEV_CMD_WRITE_OUTPUTS, DEV_CMD_OPEN, DEV_CMD_WRITE_OUTPUTS, DEV_CMD_CLOSE, DEV_CMD_OPEN));
 }
 
+TEST_F(DeviceCommands, ADeviceThatIsOpenOnlyForItsScansIsOpenedForTheEndOfItsMeasurement)
+{
+    device.Record().autoRun.openOnDemand = 1;
+    for (const bool isAway : {false, true}) {
+        device.Record().scanValues.resize(1);
+        device.Record().reported = isAway;
+        SendDeviceCommand(DEV_CMD_END_MEASUREMENT, 0);
+    }
+    EXPECT_THAT(device.Commands(), ElementsAre(DEV_CMD_OPEN, DEV_CMD_END_MEASUREMENT, DEV_CMD_CLOSE,
+                                               DEV_CMD_END_MEASUREMENT, DEV_CMD_CLOSE));
+}
+
 TEST_F(DeviceCommands, ADeviceInUseKeepsItsInformationThroughAnUpdate)
 {
     device.Record().deviceInfoRead = device.Record().inUseSecondary = true;
