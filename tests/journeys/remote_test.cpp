@@ -484,6 +484,8 @@ TEST_F(RemoteLink, AnalysesReportsAndChannelEventsReachTheServersProject)
         edit->Add(2, GetLocalTimeSeconds());
         EXPECT_TRUE(edit->Commit());
     }
+    EXPECT_EQ(ScriptAnswer("SetReturnString SetChannelEvent(Now, 3, \"by a script\", 1, -1)", {.project = View()}),
+              "1");
 
     ASSERT_EQ(Connected<RemoteCommands>().OpenNamedProjects(0, {"demo;ignored"}).size(), 1);
     const ProjectSettings& settings = View()->settings;
@@ -494,6 +496,7 @@ TEST_F(RemoteLink, AnalysesReportsAndChannelEventsReachTheServersProject)
     EXPECT_EQ(settings.reports[0].name, "May");
     EXPECT_EQ(settings.reports[0].items.at(1).distributionGroup, 3);
     EXPECT_EQ(View()->channels[1].events.size(), 1);
+    EXPECT_EQ(View()->channels[2].events.size(), 1);
 }
 
 TEST_F(RemoteLink, AScreenReachesTheServersProjectAndOperatesIt)
@@ -876,6 +879,11 @@ TEST_F(RemoteLink, AScriptSavesStopsAndStartsTheProjectOfTheServer)
     EXPECT_EQ(ScriptAnswer("SetProjectInfoLine 3, \"Hall 7\"\nSetReturnString SaveProjectConfiguration", context), "1");
     EXPECT_TRUE(ReadTestFile(server->Path("Demo.pro")).contains("Hall 7"));
     EXPECT_EQ(ScriptAnswer("SetReturnString OfflineStartWrite(\"\", \"\", \"\", 1)", context), "0");
+    ScriptAnswer("SetSampleRate 0.5, 0", context);
+    EXPECT_TRUE(Soon([&] {
+        const std::vector<DecodedBlock> blocks = server->Recorded().blocks;
+        return blocks.back().time - blocks.at(blocks.size() - 2).time > 0.4;
+    }));
 
     ScriptAnswer("StopMeasurement", context);
     EXPECT_TRUE(Soon([&] { return ScriptAnswer(status, context) == "0False"; }));
@@ -886,6 +894,11 @@ TEST_F(RemoteLink, AScriptSavesStopsAndStartsTheProjectOfTheServer)
     EXPECT_TRUE(Soon([&] { return server->Data().size() > recorded; })) << qPrintable(user.shown.join('\n'));
     EXPECT_FALSE(View()->IsMeasuring()) << "into a temporary file";
     EXPECT_EQ(ScriptAnswer(status, context), "2True");
+
+    const QUuid closed = QUuid::createUuid();
+    RemoteClient& client = Connected<RemoteClient>();
+    ASSERT_TRUE(client.ZClientSendMessage(0, ZSERV_MSG_START_PROJECT, {.projectGuid = closed}));
+    EXPECT_TRUE(Soon([&] { return client.ZClientTakeMessage(closed, ZCLIENT_MSG_START_RESULT).has_value(); }));
 }
 
 TEST_F(RemoteLink, AScriptOfTheCompanionSwitchesTheOutputsOfTheService)
@@ -919,6 +932,12 @@ TEST_F(RemoteLink, AScriptOfTheCompanionSwitchesTheOutputsOfTheService)
     EXPECT_EQ(ScriptAnswer("SetReturnString GetDeviceStatus(0)", context), "3") << "running";
     const QString get = QString("SetReturnString GetDigitalOutputStatus(\"%1: DO2\")").arg(device);
     EXPECT_TRUE(Soon([&] { return ScriptAnswer(get, context) == "1"; }));
+
+    ScriptAnswer(QString("SetDigitalOutputMode \"%1: DO2\", 1\nSetDigitalOutput \"%1: DO2\", 0\n"
+                         "SetAnalogOutput \"%1: AO1\", 71, 0")
+                     .arg(device),
+                 context);
+    EXPECT_TRUE(Soon([&] { return outputs() == std::pair(1, 71); })) << "blocked: " << outputs().first;
 }
 
 TEST_F(RemoteLink, TheCompanionLoadsStartsAndWatchesAProjectOfTheService)
@@ -930,6 +949,8 @@ TEST_F(RemoteLink, TheCompanionLoadsStartsAndWatchesAProjectOfTheService)
         Soon([] { return Connected<RemoteClient>().IsCompanionConnected() && IsEnabled(Cmd::LoadIntoServer); }));
     SyncDeviceStatusFromService();
     EXPECT_TRUE(IsDeviceInUse(0));
+    EXPECT_EQ(ScriptAnswer("SetReturnString LoadProject(\"" + server->Path("Demo.pro") + "\")"), "0");
+    EXPECT_TRUE(View("server/Demo")) << "the service has it open";
 
     DialogDriver windows;
     ScriptedPrompts user;

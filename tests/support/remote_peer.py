@@ -97,7 +97,7 @@ def watch(port):
     hello = client.ask(7)
     assert (hello.check, hello.p5, hello.p6, hello.payload) == (0, 17, 1, b"1,0,0,0,0,0\0")
     assert Client(port).ask(8).p5 == client.ask(8).p5 + 1
-    assert [client.ask(code).check for code in (6, 9, 29, 162)] == [1, 1, 1, 0]
+    assert [client.ask(code).check for code in (6, 9, 29, 164)] == [1, 1, 1, 0]
     assert client.ask(101, bytes(4), check=crc(bytes(4)) | 1 << 16).check == -1
     client.socket.sendall(bytes(46))
 
@@ -174,7 +174,7 @@ def acknowledged(port):
 def stranger(port, address):
     client = Client(port, address)
     assert (client.ask(7).check, client.ask(7, p5=1).check) == (0, 1)
-    companion = [*range(132, 137), *range(143, 147), *range(148, 152), 161]
+    companion = [*range(132, 137), *range(143, 147), *range(148, 152), *range(161, 164)]
     assert [client.ask(code, b"0,0\n\0", p5=1).check for code in companion] == [1] * len(companion)
 
 
@@ -203,7 +203,7 @@ def hostile(port, outside):
 
     # These do what they are for whatever they carry, and would leave the rest nothing to work on.
     ending = [121, 129, 139]
-    for code in [code for code in [*range(30), *range(100, 163)] if code not in ending] + ending:
+    for code in [code for code in [*range(30), *range(100, 165)] if code not in ending] + ending:
         for _ in range(25):
             client.ask(code, nonsense(dice, project), dice.choice([0, 5, 2**32 - 1]), guid=dice.choice([guid, guid, NO_GUID]),
                        p5=odd_number(dice), p6=odd_number(dice))

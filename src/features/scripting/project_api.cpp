@@ -2,6 +2,7 @@
 
 #include "common/connector.h"
 #include "common/files/path_substitutions.h"
+#include "common/system/program_state.h"
 #include "engine/hooks/print_queue.h"
 #include "engine/hooks/remote_client.h"
 #include "engine/project/file/file_names.h"
@@ -11,12 +12,15 @@
 #include "engine/project/model/open_projects.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/state/remote_state.h"
+#include "engine/project/queues/script_queue.h"
 #include "engine/project/runtime/runtime_support.h"
 #include "engine/project/runtime/scan_requests.h"
 #include "features/project_editor/config_commit.h"
 #include "features/screens/button_actions.h"
+#include "features/scripting/script_method.h"
 #include "features/scripting/script_windows.h"
 
+#include <array>
 #include <cmath>
 
 namespace {
@@ -46,10 +50,34 @@ std::shared_ptr<CProject> ApiFindProject(const QString& path)
     return view == projects.end() ? nullptr : *view;
 }
 
+bool IsOpenInService(const QString& path, bool quiet)
+{
+    return IsServiceClient() && Connected<RemoteClient>().ZClientIsProjectInUseOnServer(
+                                    LocalServiceConnection, path, quiet) != RemoteProjectUse::Unused;
+}
+
 bool ApiLoadProject(const QString& path)
 {
     const QString file = ApplyPathSubstitutions(path);
-    return !file.isEmpty() && (ApiFindProject(path) || OpenProjectDocument(file));
+    if (file.isEmpty() || ApiFindProject(path))
+        return !file.isEmpty();
+    if (!IsOpenInService(file, true))
+        return OpenProjectDocument(file) != nullptr;
+    const auto identity = ReadProjectFileGuid(file);
+    return identity && Connected<RemoteClient>().ZClientLoadOnlineProject(LocalServiceConnection, identity->guid);
+}
+
+bool HasServerRunScript(const CProject& project)
+{
+    using enum ScriptEvent;
+    const ScriptKind kind = CurrentScript().context.kind;
+    const auto isOf = [&](ScriptEvent event) {
+        return kind == ScriptKindOf(event) && project.settings.automation.scripts[event].mode != ScriptMode::Client;
+    };
+    return project.IsRemoteView() &&
+           std::ranges::any_of(std::array{StartMeasurement, EachScan, StopMeasurement, AutoFileCompleted,
+                                          DaqPreparation, Scheduler, BeforeScan},
+                               isOf);
 }
 
 void ApiRequestStop(CProject& project)

@@ -11,8 +11,12 @@ class CProject;
 /// The open project of that file. A service's desktop shows the service's projects from copies, which count as open
 /// under the paths that the service has for them. Any thread.
 std::shared_ptr<CProject> ApiFindProject(const QString& path);
-/// Also true when the project is open already.
+/// Whether the service beside this desktop has the project open; unless `quiet`, the user is told.
+bool IsOpenInService(const QString& path, bool quiet);
+/// Also true when the project is open already. One of the service is shown, and not opened a second time.
 bool ApiLoadProject(const QString& path);
+/// Whether the project is a remote view, whose server has run the current script for the same event.
+bool HasServerRunScript(const CProject& project);
 /// Ends the measurement where it runs, at its next pass.
 void ApiRequestStop(CProject& project);
 /// Refused while a configuration window edits the project.

@@ -22,6 +22,7 @@
 #include "engine/project/model/project.h"
 #include "engine/project/model/state/auto_file_state.h"
 #include "engine/project/model/state/remote_state.h"
+#include "engine/project/queues/command_queue.h"
 #include "engine/project/saving/save_manager.h"
 #include "engine/project/scan/scan_devices.h"
 #include "engine/settings/program/settings.h"
@@ -534,6 +535,14 @@ TEST_F(Scripts, AProjectThatIsImportedAgainShowsItsNewData)
         ASSERT_TRUE(FindLoadedProject(TestPath("Daily.pro")));
         EXPECT_EQ(FindLoadedProject(TestPath("Daily.pro"))->recorded.blockCount, scans.count('\n'));
     }
+
+    // That of the script opens anew once the script has ended.
+    WriteTestFile(TestPath("daily.csv"), header + "03.07.2024 10:00:00;1;2\n");
+    Run("SetReturnString " + command, {.project = FindLoadedProject(TestPath("Daily.pro"))});
+    const std::list<MainFrameCommandInfo> commands = TheCommandQueue().Commands();
+    ASSERT_EQ(commands.size(), 2);
+    EXPECT_EQ(commands.front().code, MF_CMD_CLOSE_PROJECT);
+    EXPECT_EQ(commands.back().text1, TestPath("Daily.pro"));
 }
 
 TEST_F(Scripts, AnUnknownWebSessionSeesNoProjectAndAScriptCanChangeItsOwn)

@@ -9,9 +9,11 @@
 #include "engine/devices/commands/queued_downloads.h"
 #include "engine/devices/config/device_config_file.h"
 #include "engine/devices/connection/device_suspension.h"
+#include "engine/devices/io_lists/digital_outputs.h"
 #include "engine/devices/table/device_table.h"
 #include "engine/hooks/automatic_actions.h"
 #include "engine/hooks/remote_commands.h"
+#include "engine/hooks/remote_scripts.h"
 #include "engine/hooks/remote_targets.h"
 #include "features/alarms/actions/device_command_queue.h"
 #include "features/remote/server/connection_thread.h"
@@ -174,6 +176,19 @@ void OnDownloadProject(ZServRequest& request)
         {.code = MF_CMD_DOWNLOAD_DEVICE, .text1 = Format("%s\n%lf\n%lf", path, start, end), .value = request.Device()});
 }
 
+void OnSetOutputMode(ZServRequest& request)
+{
+    SetDigitalOutputBlocking(request.Text(), Flags<OutputBlocking>::FromRaw(request.header.p5));
+}
+
+void OnConfigureDevice(ZServRequest& request)
+{
+    DeviceCommandBlock block(DEV_CMD_DEVICE_CONFIGURATION, request.Device());
+    block.text = request.Text();
+    block.parameter = request.header.p6;
+    ProcessDeviceCommand(nullptr, block);
+}
+
 void OnStartOpcBrowse(ZServRequest& request)
 {
     Connected<OpcReconnection>().OPCStartReconnect(request.Device());
@@ -204,4 +219,6 @@ void AddDeviceRequests(RequestTable& table)
     table.Add(ZSERV_MSG_DOWNLOAD_PROJECT, {OnDownloadProject, OnGuiThread});
     table.Add(ZSERV_MSG_START_OPC_BROWSE, {OnStartOpcBrowse, OnGuiThread});
     table.Add(ZSERV_MSG_DOWNLOAD_DEVICE_FILES, {OnDownloadDeviceFiles, OnGuiThread | CompanionOnly});
+    table.Add(OutputModeMessage, {OnSetOutputMode, OnGuiThread | CompanionOnly});
+    table.Add(ConfigureDeviceMessage, {OnConfigureDevice, OnGuiThread | CompanionOnly});
 }

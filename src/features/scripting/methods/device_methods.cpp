@@ -3,6 +3,8 @@
 #include "common/busy.h"
 #include "common/connector.h"
 #include "common/strings/hex_text.h"
+#include "common/strings/stored_text.h"
+#include "common/system/program_state.h"
 #include "engine/acquisition/manager/manager_windows.h"
 #include "engine/devices/commands/command_processor.h"
 #include "engine/devices/commands/device_command_block.h"
@@ -11,6 +13,8 @@
 #include "engine/devices/ports/port.h"
 #include "engine/devices/table/item_texts.h"
 #include "engine/hooks/plugin_hooks.h"
+#include "engine/hooks/remote_client.h"
+#include "engine/hooks/remote_scripts.h"
 #include "engine/project/model/project.h"
 #include "engine/project/runtime/runtime_support.h"
 #include "features/scripting/methods/device_parameter.h"
@@ -147,6 +151,18 @@ bool TextCommand(ScriptDevice device, const QString& text, int value)
     return true;
 }
 
+bool DeviceConfiguration(ScriptDevice device, const QString& text, int value)
+{
+    if (!IsServiceClient())
+        return TextCommand<DEV_CMD_DEVICE_CONFIGURATION>(device, text, value);
+    // Only the service can set up the instrument that it measures with.
+    Connected<DAManagerWindows>().SyncDeviceStatusFromService();
+    return IsDeviceInUse(device.index) ? Connected<RemoteClient>().ZClientSendMessage(
+                                             LocalServiceConnection, ConfigureDeviceMessage,
+                                             {.value = device.index, .extra = value, .text = ToStoredText(text)})
+                                       : TextCommand<DEV_CMD_DEVICE_CONFIGURATION>(device, text, value);
+}
+
 bool SetDeviceMarker(ScriptDevice device, const QString& text, int)
 {
     return TextCommand<DEV_CMD_SET_MARKER>(device, text, 0);
@@ -202,7 +218,7 @@ constexpr ScriptMethod Methods[] = {
     SCRIPT_METHOD_OR(GetDeviceStatus, -1),
     SCRIPT_METHOD(SetDeviceStatus),
     Method<UserCommand, -1>("DeviceCommand"),
-    Method<TextCommand<DEV_CMD_DEVICE_CONFIGURATION>>("DeviceConfiguration"),
+    SCRIPT_METHOD(DeviceConfiguration),
     Method<TextCommand<DEV_CMD_SCALING>>("DeviceScaling"),
     SCRIPT_METHOD(SetDeviceMarker),
     SCRIPT_METHOD(WriteSetPoint),

@@ -1,7 +1,9 @@
 #include "features/scripting/methods/methods.h"
 
+#include "common/connector.h"
 #include "common/format.h"
 #include "common/numbers/number_scanner.h"
+#include "common/strings/stored_text.h"
 #include "common/system/program_state.h"
 #include "common/texts.h"
 #include "drivers/manual/key_channels.h"
@@ -10,6 +12,8 @@
 #include "engine/devices/config/device_config_file.h"
 #include "engine/devices/io_lists/digital_outputs.h"
 #include "engine/devices/io_lists/io_lists.h"
+#include "engine/hooks/remote_client.h"
+#include "engine/hooks/remote_scripts.h"
 #include "engine/project/model/project.h"
 #include "features/screens/button_actions.h"
 #include "features/scripting/methods/device_parameter.h"
@@ -56,7 +60,10 @@ void UpdateDigitalOutputs2(int device, const QString& kind)
 
 void SetDigitalOutputMode(const QString& name, int mode)
 {
-    SetDigitalOutputBlocking(name, Flags<OutputBlocking>::FromRaw(mode));
+    const bool known = SetDigitalOutputBlocking(name, Flags<OutputBlocking>::FromRaw(mode));
+    if (known && IsServiceClient())
+        Connected<RemoteClient>().ZClientSendMessage(LocalServiceConnection, OutputModeMessage,
+                                                     {.value = mode, .text = ToStoredText(name)});
 }
 
 bool SetAnalogOutput(const QString& name, float value, int)

@@ -178,18 +178,32 @@ bool Export(CProject& project, const QString& output, OleDate from, OleDate to, 
     return Export2(project, output, from, to, name, {});
 }
 
+/// One that is open since before the import would save its old configuration over the new data.
+bool ReopenImported(std::shared_ptr<CProject> former, const QString& path)
+{
+    if (CurrentScript().context.project.lock() != former) {
+        ::CloseProject(*former);
+        former.reset(); // or it would count as open
+        return ApiLoadProject(path);
+    }
+    PostCommand({.code = MF_CMD_CLOSE_PROJECT, .value = 1, .document = former});
+    PostCommand({.code = MF_CMD_OPEN_PROJECT, .text1 = path});
+    return true;
+}
+
 bool Import(const QString& source, const QString& target, const QString& baseProject, const QString&, int flags)
 {
     constexpr int WithoutOpening = 0x2;
-    const QString path = ImportDataFileAndOpen(source, target.isEmpty() ? AskImportTarget(source) : target, baseProject,
-                                               ImportOptions::FromRaw(flags) & IMPORT_NO_PROGRESS);
-    if (path.isEmpty() || (flags & WithoutOpening))
-        return !path.isEmpty();
-    // One that is open since the last import would go on with the data of then.
-    if (const std::shared_ptr<CProject> former = ApiFindProject(path);
-        former && former != CurrentScript().context.project.lock())
-        ::CloseProject(*former);
-    return ApiLoadProject(path);
+    const QString projectPath = target.isEmpty() ? AskImportTarget(source) : target;
+    if (IsOpenInService(projectPath, false))
+        return false;
+    const QString path =
+        ImportDataFileAndOpen(source, projectPath, baseProject, ImportOptions::FromRaw(flags) & IMPORT_NO_PROGRESS);
+    if (path.isEmpty())
+        return false;
+    if (std::shared_ptr<CProject> former = ApiFindProject(path))
+        return ReopenImported(std::move(former), path);
+    return (flags & WithoutOpening) != 0 || ApiLoadProject(path);
 }
 
 enum class ProjectChoice : int {

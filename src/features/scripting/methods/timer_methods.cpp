@@ -10,6 +10,7 @@
 #include "engine/project/scan/time_base.h"
 #include "features/project_editor/config_session.h"
 #include "features/screens/button_actions.h"
+#include "features/scripting/project_api.h"
 #include "features/scripting/script_state.h"
 #include "features/scripting/script_windows.h"
 
@@ -42,6 +43,9 @@ int SetSampleRate(CProject& project, float seconds, int)
         Connected<MeasurementControl>().ComputeDeviceSampleRate(project);
     Connected<ScriptWindows>().EditConfiguration(
         project, [&](ConfigSession& session) { ShowSampleRate(session, former, project.settings.interval); });
+    // A configuration window sends it with its other changes.
+    if (project.IsRemoteView() && !HasServerRunScript(project))
+        ApiSaveProjectConfiguration(project);
     return 0;
 }
 
