@@ -37,6 +37,7 @@ struct WaitingEvent {
     std::weak_ptr<const CProject> project;
     int channelId = 0;
     ChannelEventInfo event;
+    double nextTry = 0;
 };
 
 std::vector<WaitingEvent> waitingEvents;
@@ -60,15 +61,26 @@ bool IsBeingEdited(const CProject& project)
 
 bool AddAndStore(CProject& project, Channel& channel, ChannelEventInfo event)
 {
+    using enum ChannelEventHome::Reservation;
+    constexpr double RetrySeconds = 5;
+    const bool elsewhere = LivesElsewhere(project);
+    const auto reservation = elsewhere ? HomeOf(project).Fetch(project) : Granted;
+    if (project.IsRemoteView() && reservation == InUse)
+        waitingEvents.push_back({project.weak_from_this(), channel.settings.uniqueId, std::move(event),
+                                 GetPerformanceSeconds() + RetrySeconds});
+    if (project.IsRemoteView() && reservation != Granted)
+        return reservation == InUse;
     // Another program may have edited the file, which is written as a whole.
-    const bool inBatchFile = project.settings.origin == ProjectOrigin::BatchFile;
-    if (inBatchFile && HomeOf(project).Fetch(project) == ChannelEventHome::Reservation::Granted)
-        ReadChannelEvents(project);
-    else if (!project.IsRemoteView())
+    if (!elsewhere)
         ReloadChannelEvents(project);
+    else if (reservation == Granted)
+        ReadChannelEvents(project);
     AddChannelEvent(channel, std::move(event), &project);
     project.run.serviceJobs.Set(ServiceJob::RecordedDataChanged);
-    return SaveChannelEvents(project) && (!inBatchFile || HomeOf(project).Store(project));
+    const bool stored = StoreChannelEvents(project);
+    if (!stored && project.IsRemoteView())
+        HomeOf(project).Release(project);
+    return stored;
 }
 
 /// What somebody else has stored since this program has read or written the events; a remote view's are reserved.
@@ -128,11 +140,13 @@ void AddWaitingEvents(CProject& project)
     if (waitingEvents.empty() || IsBeingEdited(project))
         return;
     std::vector<WaitingEvent> due;
+    const double now = GetPerformanceSeconds();
     std::erase_if(waitingEvents, [&](WaitingEvent& waiting) {
         const std::shared_ptr<const CProject> owner = waiting.project.lock();
-        if (owner.get() == &project)
+        const bool isDue = owner.get() == &project && now >= waiting.nextTry;
+        if (isDue)
             due.push_back(std::move(waiting));
-        return !owner || owner.get() == &project;
+        return !owner || isDue;
     });
     for (WaitingEvent& waiting : due) {
         if (Channel* channel = FindChannelById(project, waiting.channelId))

@@ -16,6 +16,7 @@
 #include "features/project_editor/channel_insertion.h"
 #include "features/project_editor/grid_cells.h"
 #include "features/scripting/methods/edited_projects.h"
+#include "features/scripting/project_api.h"
 
 namespace script {
 
@@ -221,6 +222,8 @@ bool SetChannelEvent(CProject& project, OleDate time, Channel& channel, const QS
     constexpr int OwnColor = -1;
     if (type < 1 || type > TypeCount)
         return false;
+    if (HasServerRunScript(project))
+        return true; // it comes from the server
     const LoginInfo user = GetLoginInfo();
     return AddEventBetweenEdits(project, channel,
                                 {time.Clock(), text,
