@@ -167,17 +167,17 @@ DeviceStatus ReadDXChannelTable(const DriverCall& call, std::vector<DeviceChanne
     return status;
 }
 
-bool ReadDXLogScale(const DriverCall& call, int input, std::vector<DeviceChannelInfo>& table)
+bool ReadDXLogScale(const DriverCall& call, int input, DeviceChannelInfo& channel)
 {
     const RecorderReply reply = AskRecorder(call.index, FormatBytes("SR %d?", input + 1));
-    TakeLogScale(reply.Data().value_or(QByteArray()), table[input]);
+    TakeLogScale(reply.Data().value_or(QByteArray()), channel);
     return reply.kind != RecorderReply::Kind::None;
 }
 
 bool ReadDXLogScales(const DriverCall& call, std::vector<DeviceChannelInfo>& table)
 {
     for (int input = 0; input < CountDXInputs(call, table); ++input) {
-        if (!ReadDXLogScale(call, input, table))
+        if (!ReadDXLogScale(call, input, table[input]))
             return false;
     }
     return true;

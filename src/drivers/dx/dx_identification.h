@@ -17,7 +17,7 @@ std::optional<DXConfiguration> GetDXConfig(int index, bool quiet = false);
 /// The channels of the open device, of which there may be as many as `table` has. Without their logarithmic scales.
 DeviceStatus ReadDXChannelTable(const DriverCall& call, std::vector<DeviceChannelInfo>& table);
 /// Adds that of an input, which counts from 0, or of all. False when the recorder falls silent.
-bool ReadDXLogScale(const DriverCall& call, int input, std::vector<DeviceChannelInfo>& table);
+bool ReadDXLogScale(const DriverCall& call, int input, DeviceChannelInfo& channel);
 bool ReadDXLogScales(const DriverCall& call, std::vector<DeviceChannelInfo>& table);
 int CountDXInputs(const DriverCall& call, const std::vector<DeviceChannelInfo>& table);
 /// The answer to `DEV_CMD_GET_DEVICE_INFO`.

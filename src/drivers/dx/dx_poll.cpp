@@ -118,13 +118,15 @@ SetupAnswer DXPoll::AskForSetup(const DriverCall& call, int question)
         if (ReadDXChannelTable(call, m_listed) == DEV_STATUS_ERROR)
             return SetupAnswer::None;
         KeepsChannelTable(call, m_listed);
-    } else if (!ReadDXLogScale(call, question - 1, m_listed)) {
-        return SetupAnswer::None;
+    } else {
+        std::vector<DeviceChannelInfo> listed = call.device.channelInfo;
+        const int input = question - 1;
+        listed[input] = m_listed[input];
+        if (!ReadDXLogScale(call, input, listed[input]))
+            return SetupAnswer::None;
+        KeepsWholeChannelTable(call, listed);
     }
-    if (question < CountDXInputs(call, m_listed))
-        return SetupAnswer::Partial;
-    KeepsWholeChannelTable(call, m_listed);
-    return SetupAnswer::Complete;
+    return question < CountDXInputs(call, m_listed) ? SetupAnswer::Partial : SetupAnswer::Complete;
 }
 
 bool DXPoll::FillGap(const DriverCall& call, const std::stop_token& stop) const

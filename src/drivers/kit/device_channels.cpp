@@ -48,7 +48,9 @@ bool KeepsWholeChannelTable(const DriverCall& call, const std::vector<DeviceChan
 
 bool KeepsSetup(const DriverCall& call, bool isSame)
 {
-    if (!isSame && !TheEngine().channelsUnknown[call.index].exchange(true))
+    if (!isSame && call.block.parameter == ComparesOnly)
+        call.block.status = DEV_STATUS_CONFIG_DIFFERS;
+    else if (!isSame && !TheEngine().channelsUnknown[call.index].exchange(true))
         AddDeviceMessage(MessageKind::DeviceConfigurationReadError, "the channels have been set up anew", call.index);
     return isSame;
 }

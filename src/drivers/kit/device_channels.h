@@ -25,6 +25,9 @@ bool KeepsChannelTable(const DriverCall& call, const std::vector<DeviceChannelIn
 bool KeepsWholeChannelTable(const DriverCall& call, const std::vector<DeviceChannelInfo>& listed);
 /// The same for a driver that compares something else.
 bool KeepsSetup(const DriverCall& call, bool isSame);
+/// The `parameter` of a command block through which these functions only report `DEV_STATUS_CONFIG_DIFFERS`, since a
+/// disturbed line can garble a list.
+inline constexpr int ComparesOnly = -1;
 
 struct ScanRoom {
     int records = 1;

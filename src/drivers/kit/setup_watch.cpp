@@ -1,6 +1,7 @@
 #include "drivers/kit/setup_watch.h"
 
 #include "common/time/clock.h"
+#include "drivers/kit/device_channels.h"
 #include "drivers/kit/device_jobs.h"
 #include "engine/acquisition/engine/zel.h"
 #include "engine/devices/connection/device_connection.h"
@@ -15,6 +16,9 @@ namespace {
 // In seconds.
 constexpr double PauseBetweenRounds = 10;
 constexpr double PauseAfterFailure = 60;
+/// A poll that gives every record loses nothing when it comes a little late.
+constexpr double RecordsCanWait = 0.2;
+
 constexpr int MostFailures = 3;
 /// A list of channels is longer than a scan of them.
 constexpr double ExchangesPerQuestion = 3;
@@ -34,7 +38,9 @@ void SetupWatch::ScanDone(const DriverCall& call, double exchangeSeconds, const 
     if (m_failures >= MostFailures || now < m_nextQuestion || call.device.autoRun.openOnDemand != 0 ||
         TheEngine().channelsUnknown[call.index])
         return;
-    const double nextScan = now + call.device.sampleInterval - (GetLocalTimeSeconds() - call.device.callStart);
+    const double sinceStart = GetLocalTimeSeconds() - call.device.callStart;
+    const double nextScan =
+        now + call.device.sampleInterval - sinceStart + (call.device.synchronisedRecords ? RecordsCanWait : 0);
     m_questionSeconds = std::max(m_questionSeconds, ExchangesPerQuestion * exchangeSeconds);
     if (now + m_questionSeconds >= nextScan) {
         // It may have been slow by chance.
@@ -55,11 +61,16 @@ void SetupWatch::AskWhileTimeIsLeft(const DriverCall& call, double nextScan, con
     bool goesOn = true;
     for (double now = GetPerformanceSeconds();
          goesOn && now + m_questionSeconds < nextScan && !IsWanted(call) && !stop.stop_requested();) {
-        ApplyDevicePortTimeout(call.index, std::min<double>(call.device.timeout, (nextScan - now) / 2));
+        const PortTimeoutLimit limit((nextScan - now) / 2);
+        ApplyDevicePortTimeout(call.index, call.device.timeout);
+        call.block.parameter = m_isDoubtful ? 0 : ComparesOnly;
+        call.block.status = DEV_STATUS_CONTINUE;
         const SetupAnswer answer = ask(call, m_question);
         const double start = std::exchange(now, GetPerformanceSeconds());
         m_questionSeconds = std::max(m_questionSeconds, now - start);
-        goesOn = TakeAnswer(answer, TheEngine().channelsUnknown[call.index], now > nextScan);
+        const bool isChanged =
+            call.block.status == DEV_STATUS_CONFIG_DIFFERS || TheEngine().channelsUnknown[call.index];
+        goesOn = TakeAnswer(answer, isChanged, now > nextScan);
     }
 }
 
@@ -71,12 +82,15 @@ bool SetupWatch::TakeAnswer(SetupAnswer answer, bool isChanged, bool isLate)
         m_nextQuestion = GetPerformanceSeconds() + PauseAfterFailure;
         return false;
     }
+    if (isChanged && !std::exchange(m_isDoubtful, !m_isDoubtful))
+        return true;
     if (isChanged) {
-        // Or it answers in another way than when the program reads its channels.
-        m_failures += !m_hasMatched;
         m_question = 0;
+        // It may answer in another way than when the program reads its channels.
+        m_failures += !m_hasMatched;
         return false;
     }
+    m_isDoubtful = false;
     if (answer == SetupAnswer::Partial) {
         ++m_question;
         return true;

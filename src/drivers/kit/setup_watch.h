@@ -17,8 +17,9 @@ enum class SetupAnswer {
 /// answer them is soon left in peace. Measurement thread.
 class SetupWatch {
 public:
-    /// Asks one question, counted from 0 in each round, and compares the answer by `KeepsChannelTable` or the like. The
-    /// time-out that is set is what the next scan leaves, so it must not be raised.
+    /// Asks one question, counted from 0 in each round, and compares the answer by `KeepsChannelTable` or the like. It
+    /// is repeated when that finds a change.
+    /// Whatever time-out it sets, it waits no longer than the next scan allows.
     using Question = std::function<SetupAnswer(const DriverCall&, int number)>;
 
     /// A scan has come, whose exchange with the instrument has taken so long.
@@ -34,6 +35,7 @@ private:
     bool TakeAnswer(SetupAnswer answer, bool isChanged, bool isLate);
 
     int m_question = 0;
+    bool m_isDoubtful = false; ///< The last answer has told of a change, which the same question is to confirm.
     int m_failures = 0;        ///< Since the last round that found the setup unchanged.
     bool m_hasMatched = false; ///< There was such a round.
     bool m_wasSilent = false;

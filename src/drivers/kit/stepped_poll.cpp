@@ -136,7 +136,6 @@ DeviceStatus SteppedPoll::StartScan(const DriverCall& call)
             return StartRecovery(call);
     }
     Trace(call, "GetData0");
-    m_scanStart = GetPerformanceSeconds();
     m_number = 0;
     BeginRecords(call);
     return NextRequest(call);
@@ -428,7 +427,7 @@ DeviceStatus SteppedPoll::Deliver(const DriverCall& call)
     ScanDone(call);
     if (m_rules.asksForSetup) {
         m_setupWatch.ScanDone(
-            call, GetPerformanceSeconds() - m_scanStart,
+            call, GetPerformanceSeconds() - m_requestTime,
             [this](const DriverCall& jobCall, int question) { return AskForSetup(jobCall, question); });
     }
     m_lastDeliveryTime = call.own.requestTime;

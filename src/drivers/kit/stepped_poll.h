@@ -158,7 +158,6 @@ private:
     SetupWatch m_setupWatch;
     bool m_asksSeveral = false; ///< In a scan, so that a late reply could pass for the answer to another question.
 
-    double m_scanStart = 0; ///< When the port was free for its first request.
     int m_number = 0;
     Request m_request;
     double m_requestTime = 0;

@@ -4,6 +4,7 @@
 #include "drivers/kit/device_channels.h"
 #include "drivers/kit/device_jobs.h"
 #include "drivers/kit/recorder/recorder_exchange.h"
+#include "engine/acquisition/engine/zel.h"
 #include "engine/devices/commands/command_processor.h"
 #include "engine/devices/connection/device_connection.h"
 #include "engine/devices/connection/wired_devices.h"
@@ -52,7 +53,10 @@ struct LinePoll : SteppedPoll {
     SetupAnswer AskForSetup(const DriverCall& call, int) override
     {
         const RecorderReply reply = AskRecorder(call.index, "range");
-        return reply.kind == RecorderReply::Kind::None ? SetupAnswer::None : SetupAnswer::Complete;
+        if (reply.kind == RecorderReply::Kind::None)
+            return SetupAnswer::None;
+        KeepsSetup(call, reply.IsAccepted());
+        return SetupAnswer::Complete;
     }
     void ScanFailed(const DriverCall&) override { ++failures; }
     void ScanDone(const DriverCall&) override { gapsSeen += HasMissedScans(); }
@@ -485,8 +489,14 @@ TEST_F(SteppedPolls, LoginAndRecoveryRunBesideThePollsWhichEndMeanwhile)
 TEST_F(SteppedPolls, TheSetupIsAskedForOnlyWhenNothingElseHasToWait)
 {
     std::atomic<int> asked = 0;
-    QByteArray answer = "E0\r\n";
-    peer.Serve([&](const QByteArray& request) { return request == "range\r\n" ? (++asked, answer) : "3\n"; });
+    std::atomic<int> differing = 0;
+    std::atomic<bool> isSilent = false;
+    peer.Serve([&](const QByteArray& request) -> QByteArray {
+        if (request != "range\r\n")
+            return "3\n";
+        ++asked;
+        return isSilent ? "" : differing-- > 0 ? "E1\r\n" : "E0\r\n";
+    });
     Prepare({.asksForSetup = true});
     DeviceInterfaceData& neighbour = GetDevice(WireToTcp(devices.Add(MadeUpDriver::Type, 2), peer));
     device.sampleInterval = 1;
@@ -510,13 +520,21 @@ TEST_F(SteppedPolls, TheSetupIsAskedForOnlyWhenNothingElseHasToWait)
     scan(0);
     EXPECT_TRUE(isOver()) << "just asked";
 
-    answer.clear();
-    for (int minute = 0; minute < 6; ++minute) {
+    const auto scanAfterMinute = [&] {
         clock.Advance(61);
         scan(0);
         EXPECT_TRUE(Eventually(isOver));
+    };
+    for (const int answers : {1, 2}) {
+        differing = answers;
+        scanAfterMinute();
+        EXPECT_EQ(TheEngine().channelsUnknown[index].exchange(false), answers == 2) << "one may have been garbled";
     }
-    EXPECT_EQ(asked, 4) << "it does not answer that";
+    EXPECT_EQ(asked, 5);
+    isSilent = true;
+    for (int minute = 0; minute < 6; ++minute)
+        scanAfterMinute();
+    EXPECT_EQ(asked, 8) << "it does not answer that";
 }
 
 TEST_F(SteppedPolls, AConnectionForEachRequestGoesToTheMovedPort)

@@ -11,6 +11,7 @@
 #include "platform/code_page.h"
 
 #include <algorithm>
+#include <limits>
 
 namespace {
 
@@ -31,6 +32,8 @@ constexpr qsizetype ExactReadChunk = 64 * 1024;
 constexpr double DrainTimeout = 0.1;
 /// An instrument that talks by itself never falls silent.
 constexpr double LongestDrainSeconds = 10;
+
+thread_local double longestPortTimeout = std::numeric_limits<double>::max();
 
 void Rest(int milliseconds)
 {
@@ -266,7 +269,17 @@ double SetDeviceTimeoutAtLeast(int index, double seconds)
 void ApplyDevicePortTimeout(int index, double seconds)
 {
     if (const std::shared_ptr<Port> port = GetDevicePort(index))
-        port->SetTimeout(static_cast<float>(seconds));
+        port->SetTimeout(static_cast<float>(std::min(seconds, longestPortTimeout)));
+}
+
+PortTimeoutLimit::PortTimeoutLimit(double seconds)
+{
+    longestPortTimeout = seconds;
+}
+
+PortTimeoutLimit::~PortTimeoutLimit()
+{
+    longestPortTimeout = std::numeric_limits<double>::max();
 }
 
 void SetDevicePortMode(int index, char terminator)

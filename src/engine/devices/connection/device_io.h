@@ -51,6 +51,15 @@ double SetDeviceTimeoutAtLeast(int index, double seconds);
 /// Sets the port's time-out and leaves the configured one.
 void ApplyDevicePortTimeout(int index, double seconds);
 
+/// While it lives, no port gets a longer time-out from this thread.
+class PortTimeoutLimit {
+public:
+    explicit PortTimeoutLimit(double seconds);
+    PortTimeoutLimit(const PortTimeoutLimit&) = delete;
+    PortTimeoutLimit& operator=(const PortTimeoutLimit&) = delete;
+    ~PortTimeoutLimit();
+};
+
 /// The reply terminator from the next open on.
 void SetDevicePortMode(int index, char terminator);
 /// The reply terminator now.
