@@ -187,7 +187,8 @@ double SecondsSince(const SmartDacPoll::Moment& moment)
 } // namespace
 
 SmartDacPoll::SmartDacPoll(const SmartDacDeviceInfo& settings)
-    : SteppedPoll({.timeoutRestarts = true, .recoveryPause = RecoveryPause, .recoveryChecksSetup = true}),
+    : SteppedPoll(
+          {.timeoutRestarts = true, .recoveryPause = RecoveryPause, .recoveryChecksSetup = true, .asksForSetup = true}),
       m_backupMode(settings.backupMode), m_setsClock(settings.userLevel.load() == RecorderUserLevel::Administrator),
       m_lastScan(Now())
 {
@@ -267,6 +268,15 @@ bool SmartDacPoll::Recover(const DriverCall& call, std::stop_token stop)
     TraceCategory(PollTraceCategory, "Gap filling failed", call.device.name);
     // Rather a gap than no more scans at all.
     return ++m_failedFills >= MostFailedFills;
+}
+
+SetupAnswer SmartDacPoll::AskForSetup(const DriverCall& call, int)
+{
+    std::vector<DeviceChannelInfo> channels;
+    if (ListSmartDacChannels(call, channels) == DEV_STATUS_ERROR)
+        return SetupAnswer::None;
+    KeepsChannelTable(call, channels);
+    return SetupAnswer::Complete;
 }
 
 bool SmartDacPoll::FindGap(const DriverCall& call)

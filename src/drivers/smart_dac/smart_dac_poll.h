@@ -21,6 +21,7 @@ private:
     Reply TakeReply(const DriverCall& call, int number, QByteArrayView received, ScanRecord record) override;
     void ScanDone(const DriverCall& call) override;
     bool Recover(const DriverCall& call, std::stop_token stop) override;
+    SetupAnswer AskForSetup(const DriverCall& call, int question) override;
 
     Reply TakeScans(const DriverCall& call, QByteArrayView received);
     /// Where in the recorder's memory the missed scans begin.

@@ -417,6 +417,19 @@ TEST_F(MW100Recording, HasNoValueOnAScaleFromBeforeAnOutageOrASuspension)
     }
 }
 
+TEST_F(MW100Recording, ARangeThatIsChangedWhileItIsPolledFastLeavesNoValueOnTheOldScale)
+{
+    Start(Rate10ms, Rate10ms, 0.01);
+    Record(2, 0.01);
+    EXPECT_TRUE(project->channels[0].run.current.IsValid());
+    {
+        const std::scoped_lock lock(unit.mutex);
+        unit.decimals = 2;
+    }
+    Record(11, 0.01);
+    EXPECT_FALSE(project->channels[0].run.current.IsValid());
+}
+
 TEST_F(MW100Recording, AnInterruptionAtTheEndOfSummerTimeIsFilledOnBothSides)
 {
     const SummerClock clock(engine.clock);

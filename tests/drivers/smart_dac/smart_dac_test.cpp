@@ -16,6 +16,7 @@
 #include "engine/settings/program/settings.h"
 #include "support/data_file_decoder.h"
 #include "support/logged_messages.h"
+#include "support/range_change.h"
 #include "support/scripted_prompts.h"
 #include "support/smart_dac_recorder.h"
 #include "support/summer_clock.h"
@@ -350,6 +351,15 @@ TEST_F(SmartDacRecording, AfterAnOutageInWhichItsRangesWereChangedNoValueHasTheO
             EXPECT_NEAR(block.values[0]->value, SmartDacRecorder::ValueAt(block.time), 0.11);
     }
     EXPECT_EQ(blocks.back().values[0]->status, 0);
+}
+
+TEST_F(SmartDac, ARangeThatIsChangedDuringAMeasurementLeavesNoValueWithTheOldScale)
+{
+    Detect();
+    const RangeChange change(engine, index, [this] { recorder.decimals = 2; });
+    EXPECT_EQ(change.lostValues, 0);
+    EXPECT_EQ(change.valuesBehindCheck, 0) << change.valuesBeforeCheck;
+    EXPECT_TRUE(change.lastValue);
 }
 
 TEST_F(SmartDacRecording, WithoutGapFillingTheGapStays)

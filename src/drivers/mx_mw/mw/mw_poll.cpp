@@ -60,7 +60,8 @@ std::optional<MWRecordRange> ReadRange(int index, const MWScanGroup& group)
 } // namespace
 
 MWPoll::MWPoll(const DriverCall& call)
-    : SteppedPoll({.timeoutRestarts = true, .recoveryPause = RecoveryPause, .recoveryChecksSetup = true}),
+    : SteppedPoll(
+          {.timeoutRestarts = true, .recoveryPause = RecoveryPause, .recoveryChecksSetup = true, .asksForSetup = true}),
       m_groups(DriverWithSettings<MWDeviceConfig>::SettingsOf(call.own), call.device.channelInfo),
       m_isFast(m_groups.groups.front().interval < SlowestFastInterval), m_positions(m_groups.groups.size()),
       m_lastAccess(GetPerformanceSeconds())
@@ -274,6 +275,15 @@ bool MWPoll::Recover(const DriverCall& call, std::stop_token stop)
     const bool filled = FillGap(call, stop);
     // Rather a gap than no more scans at all.
     return filled || ++m_failedFills >= MostFailedFills;
+}
+
+SetupAnswer MWPoll::AskForSetup(const DriverCall& call, int)
+{
+    std::vector<DeviceChannelInfo> channels;
+    if (ListMWChannels(call, DriverWithSettings<MWDeviceConfig>::SettingsOf(call.own), channels) == DEV_STATUS_ERROR)
+        return SetupAnswer::None;
+    KeepsChannelTable(call, channels);
+    return SetupAnswer::Complete;
 }
 
 /// Has `take` read the blocks with all records of the group since the last delivery, and notes what was read.

@@ -37,6 +37,7 @@ private:
     double Pause(const DriverCall& call) override;
     void ScanDone(const DriverCall& call) override;
     bool Recover(const DriverCall& call, std::stop_token stop) override;
+    SetupAnswer AskForSetup(const DriverCall& call, int question) override;
 
     void BeginScan(const DeviceInterfaceData& device);
     Reply TakeRange(QByteArrayView received);
