@@ -47,7 +47,7 @@ bool PaintedWaits::TakeTurn()
 {
     constexpr double PaintSeconds = 0.03;
     PaintedWaits& waits = *s_current;
-    if (!waits.m_painting && !waits.m_cancelled && GetPerformanceSeconds() - waits.m_lastPaint >= PaintSeconds)
+    if (!waits.m_painting && GetPerformanceSeconds() - waits.m_lastPaint >= PaintSeconds)
         waits.Paint();
     return !waits.m_cancelled;
 }
@@ -61,7 +61,7 @@ void PaintedWaits::Paint()
         GetPerformanceSeconds() - m_start > SecondsWithoutWindow)
         m_window = Connected<Prompts>().OpenBusyWindow(m_task, BusyFlag::Modal);
     Connected<Prompts>().PaintWindows(m_window != nullptr);
-    m_cancelled = m_window && m_window->IsCancelled();
+    m_cancelled = m_cancelled || (m_window && m_window->IsCancelled());
     m_lastPaint = GetPerformanceSeconds();
     m_painting = false;
 }

@@ -3,10 +3,13 @@
 #include "common/format.h"
 #include "common/log/guarded.h"
 #include "common/log/log.h"
+#include "common/painted_waits.h"
 #include "common/prompts.h"
+#include "common/time/clock.h"
 #include "engine/devices/ports/texts.h"
 #include "platform/clock.h"
 #include "platform/process.h"
+#include "platform/wait_turns.h"
 
 #include <algorithm>
 #include <utility>
@@ -30,6 +33,7 @@ std::shared_ptr<GpibLibrary> loaded;
 
 std::shared_ptr<GpibLibrary> GpibLibrary::Load()
 {
+    const PaintedWaits waits;
     std::unique_lock lock(loadMutex);
     if (loaded)
         return loaded;
@@ -44,7 +48,7 @@ std::shared_ptr<GpibLibrary> GpibLibrary::Load()
         WriteTrace("The library lacks an entry point", "GPIB");
         return nullptr;
     }
-    platform::Clock().Sleep(SettleMilliseconds);
+    SleepMilliseconds(SettleMilliseconds);
     // The thread shares the library, so that its code stays loaded under a read that never returns.
     library->m_thread = std::jthread([library](const std::stop_token& stop) { library->ServeReads(stop); });
     return loaded = library;
@@ -98,12 +102,16 @@ bool GpibLibrary::Succeeded(int status)
 
 std::size_t GpibLibrary::Read(int device, void* buffer, std::size_t size) const
 {
-    return Guarded("XGpib::Read", [&]() -> std::size_t {
-        if (!Succeeded(m_ibrd(device, buffer, static_cast<long>(size))))
-            return 0;
-        const int count = *m_count;
-        return std::min(static_cast<std::size_t>(std::max(count, 0)), size);
+    std::size_t length = 0;
+    platform::TakeWaitTurnsDuring([&] {
+        length = Guarded("XGpib::Read", [&]() -> std::size_t {
+            if (!Succeeded(m_ibrd(device, buffer, static_cast<long>(size))))
+                return 0;
+            const int count = *m_count;
+            return std::min(static_cast<std::size_t>(std::max(count, 0)), size);
+        });
     });
+    return length;
 }
 
 void GpibLibrary::ReadInBackground(std::shared_ptr<GpibRead> read)

@@ -4,9 +4,10 @@
 #include "common/log/guarded.h"
 #include "common/log/log.h"
 #include "common/prompts.h"
+#include "common/time/clock.h"
 #include "engine/devices/ports/gpib_library.h"
 #include "engine/devices/ports/texts.h"
-#include "platform/clock.h"
+#include "platform/wait_turns.h"
 
 #include <algorithm>
 #include <array>
@@ -39,7 +40,7 @@ int EosMode(char terminator)
 void PauseIfAsked()
 {
     if (ThePortSwitches().gpibPause)
-        platform::Clock().Sleep(PauseMilliseconds);
+        SleepMilliseconds(PauseMilliseconds);
 }
 
 void ReportMissingBoardOnce()
@@ -74,7 +75,7 @@ bool XGpib::Open(int board, int primaryAddress, OpenFlags flags)
     }
     m_library->ibeot(*m_device, 1);
     if (m_library->ibclr)
-        m_library->ibclr(*m_device);
+        platform::TakeWaitTurnsDuring([this] { m_library->ibclr(*m_device); });
     SetTimeout(Timeout());
     return true;
 }
@@ -105,8 +106,12 @@ bool XGpib::Write(QByteArrayView data)
 {
     if (!m_device)
         return false;
-    const bool written = Guarded(
-        "XGpib::Write", [&] { return GpibLibrary::Succeeded(m_library->ibwrt(*m_device, data.data(), data.size())); });
+    bool written = false;
+    platform::TakeWaitTurnsDuring([&] {
+        written = Guarded("XGpib::Write", [&] {
+            return GpibLibrary::Succeeded(m_library->ibwrt(*m_device, data.data(), data.size()));
+        });
+    });
     PauseIfAsked();
     return written;
 }
@@ -186,8 +191,12 @@ void XGpib::GoToLocal()
 
 std::optional<std::uint8_t> XGpib::ReadStatusByte()
 {
+    if (!m_device || !m_library->ibrsp)
+        return std::nullopt;
     char statusByte = 0;
-    if (!m_device || !m_library->ibrsp || !GpibLibrary::Succeeded(m_library->ibrsp(*m_device, &statusByte)))
+    int status = 0;
+    platform::TakeWaitTurnsDuring([&] { status = m_library->ibrsp(*m_device, &statusByte); });
+    if (!GpibLibrary::Succeeded(status))
         return std::nullopt;
     PauseIfAsked();
     return static_cast<std::uint8_t>(statusByte);

@@ -1,5 +1,6 @@
 #include "engine/devices/ports/xgpib.h"
 
+#include "common/painted_waits.h"
 #include "platform/library.h"
 #include "support/peers.h"
 #include "support/scripted_prompts.h"
@@ -7,6 +8,7 @@
 #include "support/test_folder.h"
 
 #include <gmock/gmock.h>
+#include <thread>
 
 using testing::ElementsAre;
 using testing::StartsWith;
@@ -105,6 +107,23 @@ TEST_F(GpibPort, ReadsInTheBackgroundWithTheModeOfBeforeALineRead)
     holdReads(false);
     EXPECT_TRUE(Eventually([&] { return port.PollReceive() == 3; }));
     EXPECT_THAT(bytes, ElementsAre('a', '\n', 'b', 0));
+}
+
+TEST_F(GpibPort, TheWindowsStayPaintedWhileAnInstrumentIsSilent)
+{
+    ASSERT_TRUE(port.Open(0, 7, {}));
+    port.Write("late\n");
+    holdReads(true);
+    const std::jthread instrument([this] {
+        for (int round = 0; round < 10; ++round) {
+            QThread::msleep(10);
+            clock.Advance(1);
+        }
+        holdReads(false);
+    });
+    const PaintedWaits waits;
+    EXPECT_EQ(port.ReadLine(80), "late\n");
+    EXPECT_GT(user.paintCount, 0);
 }
 
 } // namespace
