@@ -8,6 +8,7 @@
 #include "drivers/kit/function_table.h"
 #include "engine/devices/ports/network.h"
 #include "platform/path_mapper.h"
+#include "platform/wait_turns.h"
 
 #include <QFile>
 
@@ -198,8 +199,10 @@ private:
     /// In any order. When they do not come, the camera is used all the same.
     void AwaitEvents(const std::set<int>& wanted, std::chrono::seconds longest)
     {
-        std::unique_lock lock(m_mutex);
-        m_eventCame.wait_for(lock, longest, [&] { return std::ranges::includes(m_events, wanted); });
+        platform::WaitInTurns(longest, [&](auto part) {
+            std::unique_lock lock(m_mutex);
+            return m_eventCame.wait_for(lock, part, [&] { return std::ranges::includes(m_events, wanted); });
+        });
     }
 
     void TraceResult(const char* what, int result) const

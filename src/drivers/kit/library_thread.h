@@ -1,6 +1,7 @@
 #pragma once
 
 #include "common/system/pass_thread.h"
+#include "platform/wait_turns.h"
 
 #include <memory>
 #include <optional>
@@ -30,7 +31,8 @@ public:
             (*task)();
             return true;
         });
-        if (result.wait_for(longest) != std::future_status::ready)
+        const auto isReady = [&](auto part) { return result.wait_for(part) == std::future_status::ready; };
+        if (!platform::WaitInTurns(longest, isReady))
             return std::nullopt;
         return result.get();
     }

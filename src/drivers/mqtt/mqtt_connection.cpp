@@ -7,6 +7,7 @@
 #include "engine/devices/texts.h"
 #include "platform/path_mapper.h"
 #include "platform/stop_signal.h"
+#include "platform/wait_turns.h"
 
 #include <QFile>
 #include <QUuid>
@@ -160,12 +161,14 @@ bool MQTTConnection::Connect(const MQTTBrokerAccess& access, const std::stop_tok
 {
     if (!StartConnect(access))
         return false;
-    const auto end = std::chrono::steady_clock::now() + ConnectTimeout + SubscribeTimeout;
-    std::unique_lock lock(m_mutex);
     // The program may be asked to end while its start waits here.
-    while (!m_changed.wait_for(lock, cancel, StopCheckPause, [this] { return m_state != State::Connecting; }) &&
-           !cancel.stop_requested() && !platform::IsStopRequested() && std::chrono::steady_clock::now() < end) {
-    }
+    platform::WaitInTurns(ConnectTimeout + SubscribeTimeout, [&](auto part) {
+        std::unique_lock lock(m_mutex);
+        return m_changed.wait_for(lock, cancel, std::min<std::chrono::milliseconds>(part, StopCheckPause),
+                                  [this] { return m_state != State::Connecting; }) ||
+               cancel.stop_requested() || platform::IsStopRequested();
+    });
+    const std::scoped_lock lock(m_mutex);
     if (m_state == State::Connecting) {
         m_state = State::Failed;
         m_error = LoadResourceText(text::TimeoutError);
@@ -247,8 +250,10 @@ void MQTTConnection::Disconnect()
         std::printf("Failed to start disconnect, return code %d\n", code);
         return;
     }
-    std::unique_lock lock(m_mutex);
-    m_changed.wait_for(lock, DisconnectTimeout, [this] { return m_state == State::Disconnected; });
+    platform::WaitInTurns(DisconnectTimeout, [this](auto part) {
+        std::unique_lock lock(m_mutex);
+        return m_changed.wait_for(lock, part, [this] { return m_state == State::Disconnected; });
+    });
 }
 
 QString MQTTConnection::Error() const

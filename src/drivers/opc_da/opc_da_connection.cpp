@@ -11,6 +11,7 @@
 #include "drivers/opc_da/texts.h"
 #include "engine/devices/table/device_table.h"
 #include "engine/settings/startup/startup_settings.h"
+#include "platform/wait_turns.h"
 
 #include <QDeadlineTimer>
 #include <QScopeGuard>
@@ -93,7 +94,10 @@ bool OPCConnection::WaitFor(Job job, std::chrono::seconds limit)
     const QDeadlineTimer deadline(limit);
     std::unique_lock lock(m_jobMutex);
     while (!m_jobsChanged.wait_for(lock, OutcomePause, [&] { return !(m_jobs | m_runningJobs).Has(job); })) {
-        if (deadline.hasExpired())
+        lock.unlock();
+        const bool waits = platform::TakeWaitTurn() && !deadline.hasExpired();
+        lock.lock();
+        if (!waits)
             return false;
         if (m_isServerStarting && !window) {
             lock.unlock();

@@ -4,6 +4,7 @@
 #include "common/time/clock.h"
 #include "drivers/kit/function_table.h"
 #include "platform/path_mapper.h"
+#include "platform/wait_turns.h"
 
 #include <QFile>
 
@@ -287,7 +288,8 @@ std::optional<QSize> PICamera::Start(double timeout)
 bool PICamera::AwaitImages()
 {
     std::future<bool> settled = m_state->settled.get_future();
-    return settled.wait_for(LongestSettling) != std::future_status::ready || settled.get();
+    const auto isReady = [&](auto part) { return settled.wait_for(part) == std::future_status::ready; };
+    return !platform::WaitInTurns(LongestSettling, isReady) || settled.get();
 }
 
 std::optional<float> PICamera::Focus() const

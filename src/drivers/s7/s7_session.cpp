@@ -7,6 +7,7 @@
 #include "engine/acquisition/engine/device_control.h"
 #include "engine/devices/table/device_table.h"
 #include "platform/process.h"
+#include "platform/wait_turns.h"
 
 using namespace std::chrono_literals;
 
@@ -56,9 +57,11 @@ bool S7Session::IsConnected() const
 
 bool S7Session::WaitForConnect()
 {
-    std::unique_lock lock(m_mutex);
-    m_changed.wait(lock, [this] { return m_link != Link::Connecting; });
-    return m_link == Link::Connected;
+    platform::TakeWaitTurnsDuring([this] {
+        std::unique_lock lock(m_mutex);
+        m_changed.wait(lock, [this] { return m_link != Link::Connecting; });
+    });
+    return IsConnected();
 }
 
 QString S7Session::Error() const
@@ -104,7 +107,7 @@ S7Session::Ticket S7Session::Start(Task task)
 bool S7Session::Run(const Task& task)
 {
     const Ticket ticket = Start(task);
-    ticket->wait(TaskState::Pending);
+    platform::TakeWaitTurnsDuring([&] { ticket->wait(TaskState::Pending); });
     return *ticket == TaskState::Done;
 }
 

@@ -2,6 +2,7 @@
 
 #include "common/connector.h"
 #include "common/log/log.h"
+#include "common/painted_waits.h"
 #include "drivers/kit/management/setup_transfer.h"
 #include "drivers/opc_ua/opc_ua_driver.h"
 #include "drivers/opc_ua/opc_ua_server.h"
@@ -546,6 +547,21 @@ TEST(OpcUaClient, APeerThatTalksNonsenseOrNothingEndsTheAttempt)
         EXPECT_TRUE(opcua::IsBad(status)) << reply.toHex().constData();
         EXPECT_LT(duration.elapsed(), 5000);
     }
+}
+
+TEST_F(OpcUa, TheWindowsStayPaintedWhileAServerIsSilent)
+{
+    const TcpPeer silent;
+    const std::jthread time([this] {
+        for (int round = 0; round < 10; ++round) {
+            QThread::msleep(20);
+            engine.clock.Advance(1);
+        }
+    });
+    opcua::Session session({.url = QString("opc.tcp://127.0.0.1:%1").arg(silent.Port()), .limit = 300ms});
+    const PaintedWaits waits;
+    EXPECT_FALSE(opcua::IsGood(session.WaitForFirstConnect()));
+    EXPECT_GT(user.paintCount, 0);
 }
 
 } // namespace

@@ -73,7 +73,9 @@ int MXUnit::Connect(const DeviceInterfaceData& device)
     if (m_unit)
         return 0;
     ZelkMxUnit* const unit = functions.create();
-    const int result = unit ? functions.open(unit, address.constData(), Port) : int{ZELK_MX_NOT_CONNECTED};
+    int result = ZELK_MX_NOT_CONNECTED;
+    if (unit)
+        platform::TakeWaitTurnsDuring([&] { result = functions.open(unit, address.constData(), Port); });
     if (result == 0) {
         m_unit = unit;
         return 0;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "drivers/mx_mw/mx/mx_library.h"
+#include "platform/wait_turns.h"
 
 #include <QString>
 
@@ -40,8 +41,13 @@ public:
     template <class... Parameters, class... Arguments>
     int Result(std::int32_t (*ZelkMxFunctions::*function)(ZelkMxUnit*, Parameters...), Arguments... arguments)
     {
-        const std::scoped_lock lock(m_mutex);
-        return m_unit ? (Functions()->*function)(m_unit, arguments...) : int{ZELK_MX_NOT_CONNECTED};
+        int result = ZELK_MX_NOT_CONNECTED;
+        platform::TakeWaitTurnsDuring([&] {
+            const std::scoped_lock lock(m_mutex);
+            if (m_unit)
+                result = (Functions()->*function)(m_unit, arguments...);
+        });
+        return result;
     }
     /// That of ordinary exchanges, which follows from the device's.
     bool RestoreTimeout(const DeviceInterfaceData& device);

@@ -2,6 +2,7 @@
 
 #include "common/log/guarded.h"
 #include "platform/process.h"
+#include "platform/wait_turns.h"
 
 #include <algorithm>
 #include <future>
@@ -14,6 +15,8 @@ namespace {
 
 constexpr double SessionTimeoutMilliseconds = 1.0e8;
 constexpr auto LeaveLimit = 1s;
+/// Each of its steps has a limit of its own.
+constexpr auto LongestConnect = 1h;
 constexpr auto ReceiveSlice = 100ms;
 constexpr auto UpkeepInterval = 1s;
 /// A server that has sent nothing for so long is asked for a sign of life.
@@ -126,9 +129,13 @@ Session::~Session() = default;
 
 StatusCode Session::WaitForFirstConnect()
 {
-    std::unique_lock lock(m_mutex);
-    m_changed.wait(lock, [this] { return m_firstResult.has_value(); });
-    return *m_firstResult;
+    const auto hasResult = [this](auto part) {
+        std::unique_lock lock(m_mutex);
+        return m_changed.wait_for(lock, part, [this] { return m_firstResult.has_value(); });
+    };
+    platform::WaitInTurns(LongestConnect, hasResult);
+    const std::scoped_lock lock(m_mutex);
+    return m_firstResult.value_or(BadTimeout);
 }
 
 bool Session::HasTriedToConnect() const
@@ -171,7 +178,8 @@ Reply Session::Call(const Request& request)
     const auto promise = std::make_shared<std::promise<Reply>>();
     std::future<Reply> reply = promise->get_future();
     const std::uint32_t requestId = Send(request, [promise](const Reply& answer) { promise->set_value(answer); });
-    if (reply.wait_for(m_options.limit) == std::future_status::ready)
+    const auto isReady = [&](auto part) { return reply.wait_for(part) == std::future_status::ready; };
+    if (platform::WaitInTurns(m_options.limit, isReady))
         return reply.get();
     Cancel(requestId);
     return {BadTimeout};
