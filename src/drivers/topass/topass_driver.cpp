@@ -22,17 +22,43 @@ constexpr QByteArrayView EndMark = "\x01"
 constexpr QByteArrayView ChecksumMark = "\x01"
                                         "CRC:";
 
-/// Fetches the report in every poll.
-class ToPassPoll : public SteppedPoll {
+/// Finds the configured channels in a report by their whole names, since it may lack a sub-device. Those of one name
+/// are told apart by their order.
+class ReportedChannels {
 public:
-    explicit ToPassPoll(const ToPassDeviceList& settings)
+    explicit ReportedChannels(const ToPassDeviceList& settings)
     {
         int place = 0;
         for (const ToPassDeviceInfo& device : settings.devices) {
             for (const ToPassChannelInfo& channel : device.channels)
-                m_places[{device.name, channel.name}].push_back({place++, channel.unit.trimmed()});
+                m_places[{device.name, channel.name}] += place++;
         }
     }
+
+    /// Calls `take` with the place of each in the channel table and what is reported.
+    void ForEach(const std::vector<ToPassDeviceInfo>& report, auto take) const
+    {
+        QHash<std::pair<QString, QString>, int> repeats;
+        for (const ToPassDeviceInfo& device : report) {
+            for (const ToPassChannelInfo& channel : device.channels) {
+                const auto places = m_places.constFind({device.name, channel.name});
+                if (places == m_places.constEnd())
+                    continue;
+                const int repeat = places->size() > 1 ? repeats[places.key()]++ : 0;
+                if (repeat < places->size())
+                    take(places->at(repeat), channel);
+            }
+        }
+    }
+
+private:
+    QHash<std::pair<QString, QString>, QList<int>> m_places;
+};
+
+/// Fetches the report in every poll.
+class ToPassPoll : public SteppedPoll {
+public:
+    explicit ToPassPoll(const ToPassDeviceList& settings) : m_channels(settings) {}
 
 private:
     Request MakeRequest(const DriverCall&, int) override { return {ReportRequest, LongestReport}; }
@@ -51,7 +77,7 @@ private:
             return digits.size() < ChecksumDigits && !digits.contains('\n') ? Reply::Incomplete : Reply::Invalid;
         }
         if (const auto devices = ToPassParseReply(report)) {
-            const bool keepsUnits = StoreValues(*devices, record);
+            const bool keepsUnits = StoreValues(call, *devices, record);
             if (std::exchange(m_keepsUnits, keepsUnits) && !keepsUnits)
                 AddDeviceMessage(MessageKind::DeviceConfigurationReadError, "a unit was changed at the instrument",
                                  call.index);
@@ -59,36 +85,24 @@ private:
         return Reply::TakenLast;
     }
 
-    /// By the whole names, since the report may lack a sub-device. Those of one name are told apart by their order.
     /// False when some have another unit, and no value.
-    bool StoreValues(const std::vector<ToPassDeviceInfo>& devices, ScanRecord record) const
+    bool StoreValues(const DriverCall& call, const std::vector<ToPassDeviceInfo>& report, ScanRecord record) const
     {
-        QHash<std::pair<QString, QString>, int> repeats;
         bool keepsUnits = true;
-        for (const ToPassDeviceInfo& device : devices) {
-            for (const ToPassChannelInfo& channel : device.channels) {
-                const auto places = m_places.constFind({device.name, channel.name});
-                if (places == m_places.constEnd())
-                    continue;
-                const int repeat = places->size() > 1 ? repeats[places.key()]++ : 0;
-                const Place place = places->value(repeat);
-                if (place.channel < 0)
-                    continue;
-                // The unit can be changed at the instrument.
-                const bool keepsUnit = channel.unit.trimmed() == place.unit;
-                keepsUnits &= keepsUnit;
-                if (std::isfinite(channel.value) && keepsUnit)
-                    SetScanValue(record, place.channel, ValueStatus::Valid, channel.value);
-            }
-        }
+        m_channels.ForEach(report, [&](int place, const ToPassChannelInfo& channel) {
+            if (place >= std::ssize(call.device.channelInfo))
+                return;
+            // The unit can be changed at the instrument.
+            const QString unit = MakeChannelInfo({}, channel.unit).unit.trimmed();
+            const bool keepsUnit = unit == call.device.channelInfo[place].unit.trimmed();
+            keepsUnits &= keepsUnit;
+            if (std::isfinite(channel.value) && keepsUnit)
+                SetScanValue(record, place, ValueStatus::Valid, channel.value);
+        });
         return keepsUnits;
     }
 
-    struct Place {
-        int channel = -1;
-        QString unit;
-    };
-    QHash<std::pair<QString, QString>, QList<Place>> m_places;
+    const ReportedChannels m_channels;
     bool m_keepsUnits = true;
 };
 
@@ -123,10 +137,16 @@ DriverAnswer ToPassDriver::GetDeviceInfo(const DriverCall& call)
 {
     if (call.device.deviceInfoRead)
         return DEV_STATUS_CONTINUE;
+    const ToPassDeviceList& settings = SettingsOf(call.own);
     QStringList units;
-    for (const ToPassDeviceInfo& device : SettingsOf(call.own).devices) {
+    for (const ToPassDeviceInfo& device : settings.devices) {
         for (const ToPassChannelInfo& channel : device.channels)
             units += channel.unit;
+    }
+    // They may have been changed since the channels were taken over.
+    if (const auto report = ToPassReadDeviceList(call.index)) {
+        ReportedChannels(settings).ForEach(
+            *report, [&units](int place, const ToPassChannelInfo& channel) { units[place] = channel.unit; });
     }
     call.own.channelInfo.clear();
     for (int channel = 0; channel < call.device.channels; ++channel) {

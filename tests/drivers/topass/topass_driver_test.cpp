@@ -54,13 +54,16 @@ TEST_F(ToPassUnits, GiveEachChannelItsOwnValue)
     EXPECT_EQ(Poll(), "Oven1°C:(4) Oven2°C:22.5 Temperatu1K:(4) Temperatu4K:400");
 }
 
-TEST_F(ToPassUnits, HaveNoValuesUnderAnOldUnit)
+TEST_F(ToPassUnits, HaveNoValuesUnderAnOldUnitUntilTheNextStart)
 {
     Connect();
     unit.subDevices[0].channels[0] = {"1", "%B0F", "70.7"};
     EXPECT_EQ(Poll(), "Oven1°C:(4) Oven2°C:22.5");
     EXPECT_EQ(Poll(), "Oven1°C:(4) Oven2°C:22.5");
     EXPECT_EQ(LoggedMessageKinds(), std::vector{MessageKind::DeviceConfigurationReadError});
+    SendDeviceCommand(DEV_CMD_END_MEASUREMENT, index);
+    EXPECT_EQ(RecordDevice(engine, index), "70.7 22.5");
+    EXPECT_EQ(GetDevice(index).channelInfo.at(0).unit, "°F");
 }
 
 TEST_F(ToPassUnits, RecordTheValuesOfSubDevicesWithOneName)
