@@ -715,21 +715,29 @@ TEST_F(Acquisition, TheFileThatAKilledProgramHasBegunIsNotReplacedByTheNextStart
 
 TEST_F(Acquisition, ASeriesGoesOnBehindItsLastFileAfterKillsAndAClockThatWasSetBack)
 {
-    project->settings.autoFile = {.mode = AutoFileMode::Extended, .restart = AutoFileRestart::CreateNewFile};
+    project->settings.autoFile = {
+        .mode = AutoFileMode::Extended, .endNumber = 4, .restart = AutoFileRestart::CreateNewFile};
     Start();
     engine.Run(3);
     engine.Stop(*project);
-    const auto recordUntilKilled = [this](const QString& folder) {
-        Start();
+    const auto recordFile = [this] {
         engine.Run(3);
         project->run.jobs.Set(ProjectJob::SaveNow);
         engine.Run(1);
         TheSaveManager().Drain();
         ProcessFileFlags(*project);
-        const QString written = project->files.onlineDataFile;
-        platform::SetFileModifiedTime(written, platform::Clock().UtcMilliseconds());
+        platform::SetFileModifiedTime(project->files.onlineDataFile, platform::Clock().UtcMilliseconds());
+    };
+    const auto recordUntilKilled = [&](const QString& folder, int files = 1) {
+        Start();
+        recordFile();
+        while (--files > 0) {
+            project->run.jobs.Set(ProjectJob::ChangeAutoFile);
+            recordFile();
+        }
         QDir().mkpath(TestPath(folder));
-        for (const QFileInfo& file : QFileInfo(written).dir().entryInfoList({"Plant*"}, QDir::Files)) {
+        for (const QFileInfo& file :
+             QFileInfo(project->files.onlineDataFile.Get()).dir().entryInfoList({"Plant*"}, QDir::Files)) {
             const QString copy = TestPath(folder + '/' + file.fileName());
             ASSERT_TRUE(QFile::copy(file.filePath(), copy));
             platform::SetFileModifiedTime(copy, file.lastModified().toMSecsSinceEpoch());
@@ -743,8 +751,34 @@ TEST_F(Acquisition, ASeriesGoesOnBehindItsLastFileAfterKillsAndAClockThatWasSetB
     engine.clock.Set(GetLocalTimeSeconds() - 3600);
     recordUntilKilled("second");
     engine.clock.Advance(7200);
+    recordUntilKilled("third");
+    EXPECT_TRUE(QFile::exists(TestPath("third/Plant~00003.dat")));
+
+    engine.clock.Set(GetLocalTimeSeconds() - 86400);
+    recordUntilKilled("fourth", 2);
+    engine.clock.Set(GetLocalTimeSeconds() - 3600);
     Start();
-    EXPECT_EQ(project->autoFiles.onlineName.Get(), "00003");
+    EXPECT_EQ(project->autoFiles.onlineName.Get(), "00000") << "it has begun to replace its files";
+    engine.Stop(*project);
+}
+
+TEST_F(Acquisition, ASeriesGoesOnBehindItsLastFileAfterAnOutageAndAClockThatWasSetBack)
+{
+    RecordBesideAlternativeFolder({.endNumber = 3});
+    engine.Run(2300, 10);
+    engine.Stop(*project);
+    engine.clock.Set(GetLocalTimeSeconds() - 86400);
+    Start();
+    ASSERT_TRUE(QDir().rename(TestPath("home"), TestPath("away")));
+    engine.Run(1300, 10);
+    ASSERT_TRUE(QDir().rename(TestPath("away"), TestPath("home")));
+    engine.Stop(*project);
+    ProcessFileFlags(*project);
+    EXPECT_EQ(project->files.onlineDataFile.Get(), TestPath("home/Plant~00002.dat"));
+    platform::SetFileModifiedTime(TestPath("home/Plant~00003.dat"), platform::Clock().UtcMilliseconds() + 86400000);
+    engine.clock.Advance(172800);
+    Start();
+    EXPECT_EQ(project->autoFiles.onlineName.Get(), "00002");
     engine.Stop(*project);
 }
 

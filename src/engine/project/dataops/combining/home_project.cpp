@@ -327,5 +327,8 @@ bool CombineWithHomeProject(CProject& project, const QString& homePath, bool sil
     home->run.serviceJobs.Set(ServiceJob::UpdateDataFileInfo);
     ForgetRecordedPositions(project);
     UpdateDataFileInfo(project, IsUserInterfaceThread());
+    // The stored list does not tell in which order the series has gone on.
+    if (arrived && project.settings.autoFile.IsOn())
+        project.run.serviceJobs.Set(ServiceJob::SaveAutoFileList);
     return arrived;
 }

@@ -115,8 +115,7 @@ void ReadTimes(CProject& project, AFInfo& file)
 
 /// The program was killed, or was in the alternative folder, before it could store the file's new place in the order.
 /// Then only the files themselves can tell which was recorded last. `listed` is null for a file that the list lacks.
-/// Its place is right if it is the last one, which is stored as soon as the file is begun; else another folder's file
-/// of that name had it.
+/// The last place is right all the same, for it is stored as soon as a file is begun.
 void ForgetPlaceIfBegunAnew(CProject& project, const AFInfo* listed, const AFInfo& file)
 {
     constexpr double RoundingMargin = 0.001;
@@ -124,7 +123,7 @@ void ForgetPlaceIfBegunAnew(CProject& project, const AFInfo* listed, const AFInf
         return;
     const std::scoped_lock lock(AutoFileListLock());
     QStringList& order = project.autoFiles.recordedOrder;
-    if (listed || (!order.isEmpty() && order.last() != file.name))
+    if (!order.isEmpty() && order.last() != file.name)
         order.removeAll(file.name);
 }
 
