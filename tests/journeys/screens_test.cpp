@@ -635,9 +635,11 @@ TEST_F(ScreensJourney, ASavedDesignLeavesSlidersWhereTheOperatorHasPutThem)
                    {}});
     QTest::keyClick(Command(0).window.get(), Qt::Key_PageUp);
     ASSERT_NEAR(project.math.running.registers.at(0), 30, 1e-3);
+    SetRegister(project, 0, 8); // as a button does
     OpenEditor();
     ASSERT_TRUE(RunCommand(Cmd::EditorSave));
-    EXPECT_NEAR(project.math.running.registers.at(0), 30, 1e-3);
+    EXPECT_EQ(project.math.running.registers.at(0), 8);
+    EXPECT_NEAR(dynamic_cast<SWSlider&>(*Command(0).window).ScaledValue(), 30, 1e-3);
 
     OpenEditor();
     RunCommand(Cmd::EditorClear);

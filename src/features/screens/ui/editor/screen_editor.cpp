@@ -151,11 +151,14 @@ void ScreenEditor::SaveConfiguration()
     if (!StoreScreens(*project))
         return ReplaceScreens(*project, before);
 
-    const bool belongsInBar = m_pages.HasPage(*project) || project->IsMeasuring() ||
-                              Settings()->processMonitor.opening == ProcessMonitorOpening::WithProject;
+    const bool belongsInBar =
+        project->IsMeasuring() || Settings()->processMonitor.opening == ProcessMonitorOpening::WithProject;
     CloseEditor();
-    // A page that is there stays, with its sliders where the operator has put them.
-    if (belongsInBar)
+    // A page that is there stays, with its sliders where the operator has put them. Opening it would operate them
+    // again, though something else may have been set since.
+    if (m_pages.HasPage(*project))
+        m_pages.RefreshStatusBarItems(*project);
+    else if (belongsInBar)
         m_pages.OpenStatusBarLinks(*project);
 }
 
