@@ -29,6 +29,12 @@ public:
         ASSERT_EQ(line, "ready");
     }
     void Stop() { m_process.reset(); }
+    void Restart(const QString& options)
+    {
+        Stop();
+        m_options = options;
+        Start();
+    }
     /// From now on it takes what it is sent, and does nothing with it.
     void Freeze() { kill(static_cast<pid_t>(m_process->Process().processId()), SIGSTOP); }
 
@@ -52,6 +58,6 @@ public:
 
 private:
     const int m_port;
-    const QString m_options;
+    QString m_options;
     std::optional<ChildProcess> m_process;
 };

@@ -191,6 +191,7 @@ DriverAnswer OpcUADriver::GetDeviceInfo(const DriverCall& call)
     const std::shared_ptr<opcua::Session> session = BorrowSession(call.device, settings.access);
     if (!session)
         return DEV_STATUS_ERROR;
+    FollowNamespaces(session->Namespaces(), settings);
     const std::optional<QStringList> unknownTags = ResolveTags(*session, settings);
     if (!unknownTags)
         return DEV_STATUS_ERROR;

@@ -89,9 +89,15 @@ void OPCUASession::Prepare(const OPCUADeviceInfo& settings)
         m_writeChannels.push_back({channel.nodeId});
 
     m_readParts.clear();
+    m_namespaces.clear();
     const std::shared_ptr<opcua::Session> connection = Connection();
     if (!connection)
         return;
+    const QStringList namespaces = connection->Namespaces();
+    for (const OPCUAChannels* channels : {&settings.readChannels, &settings.writeChannels}) {
+        for (const OPCUAChannelInfo& channel : *channels)
+            m_namespaces[channel.nodeId.namespaceIndex] = namespaces.value(channel.nodeId.namespaceIndex);
+    }
     const std::vector<opcua::ReadItem> items = ItemsOf(settings.readChannels);
     const std::size_t limit = opcua::MostNodesPerRead(*connection);
     for (std::span<const opcua::ReadItem> rest = items; !rest.empty();) {
@@ -108,6 +114,14 @@ void OPCUASession::Prepare(const OPCUADeviceInfo& settings)
     }
 }
 
+bool OPCUASession::KnowsNodes(const opcua::Session& connection) const
+{
+    const QStringList namespaces = connection.Namespaces();
+    return namespaces.isEmpty() || std::ranges::all_of(m_namespaces, [&](const auto& entry) {
+               return entry.second.isEmpty() || namespaces.value(entry.first) == entry.second;
+           });
+}
+
 bool OPCUASession::StartRead()
 {
     const std::shared_ptr<opcua::Session> connection = Connection();
@@ -117,6 +131,7 @@ bool OPCUASession::StartRead()
     m_read->replies.resize(m_readParts.size());
     m_read->missing = m_readParts.size();
     m_readIds.clear();
+    const bool isReadable = connection && KnowsNodes(*connection);
     for (std::size_t part = 0; part < m_readParts.size(); ++part) {
         const auto deliver = [read = m_read, part](const opcua::Reply& reply) {
             const std::scoped_lock lock(read->mutex);
@@ -124,7 +139,7 @@ bool OPCUASession::StartRead()
             read->hasFailed |= !opcua::IsGood(reply.status);
             --read->missing;
         };
-        if (connection)
+        if (isReadable)
             m_readIds.push_back(connection->Send(m_readParts[part].request, deliver));
         else
             deliver({opcua::BadNotConnected});
@@ -213,7 +228,7 @@ bool OPCUASession::StoreValues(ScanRecord record, OPCItemValues& latest) const
 void OPCUASession::WriteOutputs(int deviceIndex)
 {
     const std::shared_ptr<opcua::Session> connection = Connection();
-    if (!connection || !connection->IsConnected())
+    if (!connection || !connection->IsConnected() || !KnowsNodes(*connection))
         return;
     const OPCPendingOutputs pending = TakePendingOutputs(deviceIndex, m_invalidData);
     std::vector<opcua::WriteItem> items;

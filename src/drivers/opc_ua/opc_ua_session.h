@@ -65,6 +65,8 @@ private:
         opcua::ValueType type = opcua::ValueType::Double;
     };
 
+    /// False when the server has numbered the namespaces of the channels anew since `Prepare`.
+    bool KnowsNodes(const opcua::Session& connection) const;
     /// One for each channel; nothing when a reply makes no sense.
     std::optional<std::vector<opcua::DataValue>> Results() const;
     /// Gives the value as the record has it.
@@ -78,7 +80,8 @@ private:
 
     std::vector<Channel> m_channels;
     std::vector<WriteChannel> m_writeChannels;
-    std::size_t m_mostWrites = 1; ///< That the server takes at once.
+    std::size_t m_mostWrites = 1;        ///< That the server takes at once.
+    std::map<int, QString> m_namespaces; ///< Of the channels, by their index.
     OPCUAInvalidDataInfo m_invalidData;
     QString m_scriptFile;
 

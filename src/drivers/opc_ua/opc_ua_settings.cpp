@@ -9,7 +9,7 @@
 namespace {
 
 constexpr int FormatVersion = 1;
-constexpr int SpareDeviceLines = 5;
+constexpr int SpareDeviceLines = 4;
 constexpr int SpareChannelLines = 4;
 constexpr int LinesPerReadChannel = 10;
 constexpr int LinesPerWriteChannel = 9;
@@ -102,6 +102,7 @@ void OPCUADeviceInfo::Read(LocalLinesReader& reader)
     scriptFile = reader.TakeText();
     access.userName = UnscrambleFromHex(reader.TakeLine());
     access.password = UnscrambleFromHex(reader.TakeLine());
+    namespaces = reader.TakeHexText().split(u'\n', Qt::SkipEmptyParts);
     reader.SkipLines(SpareDeviceLines);
     for (int left = reader.LimitCount(readCount, LinesPerReadChannel); left > 0; --left)
         readChannels.push_back(TakeReadChannel(reader));
@@ -119,6 +120,7 @@ void OPCUADeviceInfo::Write(LocalLinesWriter& writer) const
     writer.TextLine(scriptFile);
     writer.TextLine(ScrambleToHex(access.userName));
     writer.TextLine(ScrambleToHex(access.password));
+    writer.HexLine(namespaces.join(u'\n'));
     writer.EmptyLines(SpareDeviceLines);
     for (const OPCUAChannelInfo& channel : readChannels) {
         writer.Raw(FormatBytes("%d,%d,%d,%d,%d,%s,%s,%s,%s,%d,0,0,0,0\n", channel.namespaceIndex, channel.outputKind,

@@ -73,9 +73,10 @@ struct OPCUADeviceInfo : DriverData, DeviceItemTexts {
     OPCUAChannels readChannels; ///< In the order of the scan record.
     OPCUAChannels writeChannels;
     OPCUAInvalidDataInfo invalidData;
-    int reservedWord = 0; ///< Only stored.
-    QString scriptFile;   ///< Runs when a trigger channel has changed.
-    OPCItemValues latest; ///< Of the read channels.
+    int reservedWord = 0;   ///< Only stored.
+    QString scriptFile;     ///< Runs when a trigger channel has changed.
+    QStringList namespaces; ///< Their URIs, by the index that the channels have for them. Empty: not known.
+    OPCItemValues latest;   ///< Of the read channels.
 
     void Read(LocalLinesReader& reader);
     void Write(LocalLinesWriter& writer) const;

@@ -32,6 +32,27 @@ bool Resolve(opcua::Session& session, OPCUAChannels& channels, const opcua::Node
 
 } // namespace
 
+void FollowNamespaces(const QStringList& now, OPCUADeviceInfo& settings)
+{
+    if (now.isEmpty())
+        return;
+    const QStringList before = std::exchange(settings.namespaces, now);
+    const auto placeOf = [&](int index) {
+        return index > 0 && index < before.size() ? static_cast<int>(now.indexOf(before[index])) : index;
+    };
+    for (OPCUAChannels* channels : {&settings.readChannels, &settings.writeChannels}) {
+        for (OPCUAChannelInfo& channel : *channels) {
+            const int ofNode = placeOf(channel.nodeId.namespaceIndex);
+            if (ofNode >= 0)
+                channel.nodeId.namespaceIndex = static_cast<std::uint16_t>(ofNode);
+            else if (!channel.tag.isEmpty())
+                channel.nodeId = {};
+            if (const int ofNames = placeOf(channel.namespaceIndex); ofNames >= 0)
+                channel.namespaceIndex = ofNames;
+        }
+    }
+}
+
 std::optional<QStringList> ResolveTags(opcua::Session& session, OPCUADeviceInfo& settings)
 {
     QStringList unknownTags;

@@ -55,6 +55,7 @@ TEST(OpcUaSettings, SurviveAWriteAndAReadWhole)
     settings.access = {"opc.tcp://h:4840", OPCUALoginMethod::UserName, "j\u00f6rg", "gr\u00fcn; 7", 5};
     settings.reservedWord = 3;
     settings.scriptFile = "D:\\x.vbs";
+    settings.namespaces = {"http://x/UA/", "urn:\u03a9"};
     settings.invalidData.errorEnabled = settings.invalidData.skipInvalidOutputs = true;
     settings.invalidData.errorValue = -0.1f;
     settings.readChannels = {
@@ -63,6 +64,7 @@ TEST(OpcUaSettings, SurviveAWriteAndAReadWhole)
     settings.writeChannels = {{.namespaceIndex = 4, .name = "C", .tag = "Q", .nodeId = {1, QByteArray("\0\xFF", 2)}}};
     const OPCUADeviceInfo read = ReadBack(Written(settings));
     EXPECT_EQ(read.access, settings.access);
+    EXPECT_EQ(read.namespaces, settings.namespaces);
     EXPECT_EQ(read.readChannels, settings.readChannels);
     EXPECT_EQ(read.writeChannels, settings.writeChannels);
     EXPECT_EQ(read.invalidData, settings.invalidData);

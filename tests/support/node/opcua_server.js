@@ -9,8 +9,9 @@ const opcua = require("node-opcua");
 const { DataType, StatusCodes, VariantArrayType } = opcua;
 const [folder, port, json] = process.argv.slice(2);
 // `tokenPolicies`: those for passwords and certificates, in place of the library's choice. `limit`: of nodes in a request, and of references to a
-// folder's nodes in a reply; 0 for none. `endsAtWrite`: a write ends the connection.
-const options = { values: 3, user: null, securedOnly: false, tokenLifetime: 600000, tokenPolicies: null, limit: 0, endsAtWrite: false, ...JSON.parse(json || "{}") };
+// folder's nodes in a reply; 0 for none. `endsAtWrite`: a write ends the connection. `namespaces`: further ones; each has
+// a node i=1001 with the length of its name.
+const options = { values: 3, user: null, securedOnly: false, tokenLifetime: 600000, tokenPolicies: null, limit: 0, endsAtWrite: false, namespaces: [], ...JSON.parse(json || "{}") };
 
 const store = (name) =>
     new opcua.OPCUACertificateManager({ rootFolder: path.join(folder, name), automaticallyAcceptUnknownCertificate: true });
@@ -118,6 +119,15 @@ function addNodes(space) {
 
     const line = own.addFolder(plant, { browseName: "Zeile \u00c4\u03a9" });
     add(line, "Temp", "Double", 21.5);
+
+    for (const uri of options.namespaces)
+        space.registerNamespace(uri).addVariable({
+            organizedBy: plant,
+            browseName: "Length",
+            nodeId: "i=1001",
+            dataType: "Double",
+            value: { dataType: DataType.Double, value: uri.length },
+        });
 
     readline.createInterface({ input: process.stdin }).on("line", (command) => {
         const [, name, number] = command.split(" ");

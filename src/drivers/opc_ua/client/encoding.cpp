@@ -156,6 +156,17 @@ QString Value::Text() const
     return type == ValueType::String && !isArray ? Decoder(elements).GetString() : QString();
 }
 
+QStringList Value::Texts() const
+{
+    QStringList texts;
+    if (type != ValueType::String || !isArray)
+        return texts;
+    Decoder decoder(elements);
+    for (int element = 0; element < count; ++element)
+        texts += decoder.GetString();
+    return texts;
+}
+
 std::optional<int> Value::SecondsOfDay() const
 {
     if (type != ValueType::DateTime || isArray)

@@ -5,6 +5,8 @@
 #include "common/binary_io.h"
 #include "drivers/opc_ua/client/node_id.h"
 
+#include <QStringList>
+
 #include <optional>
 
 namespace opcua {
@@ -58,6 +60,8 @@ struct Value {
     std::optional<float> Number(int element = 0) const;
     /// Of a scalar String; null for any other value.
     QString Text() const;
+    /// Of an array of Strings; none for any other value.
+    QStringList Texts() const;
     /// Of a scalar DateTime: seconds since midnight, UTC.
     std::optional<int> SecondsOfDay() const;
 };

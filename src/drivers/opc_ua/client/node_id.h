@@ -27,6 +27,7 @@ struct NodeId {
 
 // Nodes that every server has.
 inline const NodeId ObjectsFolder{0, 85u};
+inline const NodeId NamespaceArray{0, 2255u};
 inline const NodeId ServerState{0, 2259u};
 
 inline const NodeId References{0, 31u};

@@ -150,6 +150,12 @@ bool Session::IsConnected() const
     return m_state == State::Connected;
 }
 
+QStringList Session::Namespaces() const
+{
+    const std::scoped_lock lock(m_mutex);
+    return m_namespaces;
+}
+
 std::uint32_t Session::Send(Request request, Completion completion)
 {
     {
@@ -236,9 +242,23 @@ StatusCode Session::Connect(const std::stop_token& stop)
     StatusCode status = Create(stop);
     if (IsGood(status))
         status = Activate(stop);
-    if (!IsGood(status))
+    if (IsGood(status))
+        ReadNamespaces(stop);
+    else
         Leave();
     return status;
+}
+
+void Session::ReadNamespaces(const std::stop_token& stop)
+{
+    const ReadItem item{NamespaceArray};
+    const Reply reply = Exchange(MakeReadRequest({&item, 1}, 0), stop);
+    const std::vector<DataValue> values = ReadResults(reply, 1);
+    QStringList namespaces;
+    if (!values.empty())
+        namespaces = values.front().value.Texts();
+    const std::scoped_lock lock(m_mutex);
+    m_namespaces = namespaces;
 }
 
 Reply Session::Exchange(const Request& request, const std::stop_token& stop)

@@ -43,6 +43,8 @@ public:
     /// False again while the first attempt is under way.
     bool HasTriedToConnect() const;
     bool IsConnected() const;
+    /// The URIs of the server's namespaces, by their index, as of the last connect that began a new session.
+    QStringList Namespaces() const;
 
     /// Never waits. Returns a number for `Cancel`.
     std::uint32_t Send(Request request, Completion completion);
@@ -75,6 +77,7 @@ private:
     StatusCode Connect(const std::stop_token& stop);
     StatusCode Create(const std::stop_token& stop);
     StatusCode Activate(const std::stop_token& stop);
+    void ReadNamespaces(const std::stop_token& stop);
     Reply Exchange(const Request& request, const std::stop_token& stop);
     std::uint32_t NextRequestId();
     void Serve(const std::stop_token& stop);
@@ -96,6 +99,7 @@ private:
     std::condition_variable_any m_changed;
     State m_state = State::Connecting;
     std::optional<StatusCode> m_firstResult;
+    QStringList m_namespaces;
     std::uint32_t m_lastRequestId = SecureChannel::OwnRequestId;
     std::deque<Outgoing> m_outgoing;
     std::map<std::uint32_t, Waiting> m_waiting;

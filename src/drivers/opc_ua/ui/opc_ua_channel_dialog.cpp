@@ -9,6 +9,7 @@
 #include "drivers/opc/texts.h"
 #include "drivers/opc_ua/opc_ua_channel_lists.h"
 #include "drivers/opc_ua/opc_ua_driver.h"
+#include "drivers/opc_ua/opc_ua_tags.h"
 #include "drivers/opc_ua/ui/opc_ua_tree_select.h"
 #include "drivers/opc_ua/ui/texts.h"
 #include "engine/devices/table/device_table.h"
@@ -136,6 +137,7 @@ void OPCUAChannelDialog::TakeFromServer(int replacedRow)
     }
     if (!session)
         return ServiceMessage(text::CannotConnectToOpcServer);
+    FollowNamespaces(session->Namespaces(), m_settings);
     OPCUATreeSelect tree(*session, IsWriteListVisible());
     if (tree.DoModal() != IdOk)
         return;
