@@ -108,7 +108,24 @@ void SqlTables::CheckAlarmTable()
 
 void SqlTables::WriteScanRow(const MeanRow& row)
 {
-    WriteRow(ScanTable(), ScanFields(row));
+    const SqlFields fields = ScanFields(row);
+    if (!WriteRow(ScanTable(), fields) && NeedsNarrowMeans() && m_connection.IsOpen())
+        WriteWhatHasRoom(fields);
+}
+
+/// A table that was begun with fewer channels has wide columns. The last channels are left out of this and later rows.
+void SqlTables::WriteWhatHasRoom(const SqlFields& fields)
+{
+    constexpr std::size_t SurelyHasRoom = 900;
+    QStringList& refused = m_connection.RefusedColumns(ScanTable());
+    const QStringList before = refused;
+    for (std::size_t end = fields.size(); end > SurelyHasRoom && m_connection.IsOpen();) {
+        for (std::size_t count = 0; count < ColumnsToChangeAtOnce; ++count)
+            refused += fields[--end].name;
+        if (WriteRow(ScanTable(), fields))
+            return;
+    }
+    refused = before;
 }
 
 void SqlTables::WriteAlarmRows(std::vector<SQLAlarmInfo>& records)

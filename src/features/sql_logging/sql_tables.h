@@ -46,6 +46,7 @@ private:
 
     /// In PostgreSQL a row of double precision has room for about a thousand channels.
     bool NeedsNarrowMeans() const;
+    void WriteWhatHasRoom(const SqlFields& fields);
     void NarrowUnusedTable(const SqlFields& fields);
     void CreateOrExtend(const QString& table, const SqlFields& wanted);
     SqlFields FieldsMissingIn(const QStringList& columns, const SqlFields& wanted) const;
