@@ -141,10 +141,10 @@ std::optional<QString> AlternativeSaving::Redirect(const QString& homePath)
     return replacement;
 }
 
-bool AlternativeSaving::ChangePlace(const QString& homePath)
+bool AlternativeSaving::ChangePlace(const QString& homePath, bool homeOnly)
 {
     const auto save = std::ranges::find_if(m_backupSaves, HasHome(homePath));
-    if (save == m_backupSaves.end())
+    if (save == m_backupSaves.end() || (save->atHome && homeOnly))
         return false;
     save->atHome = !save->atHome;
     return true;

@@ -37,8 +37,8 @@ public:
     /// The file's new place. Nothing when the directory cannot be used, or the file is there already.
     std::optional<QString> Redirect(const QString& homePath);
     /// For lines whose order does not matter: has them written at home while the replacement is out of reach, or there
-    /// again. False for a file that was not redirected.
-    bool ChangePlace(const QString& homePath);
+    /// again unless `homeOnly`. False for a file that stays where it is.
+    bool ChangePlace(const QString& homePath, bool homeOnly);
     /// Deletes what is there for such files, and returns them.
     QStringList GiveUp(const std::function<bool(const QString& homePath)>& matches);
     /// Brings back the first file whose own place is ready and can be written again, and returns it.

@@ -201,7 +201,7 @@ void SaveWorker::HandleFileFailure(const QueuedSave& request)
         m_failedPaths.insert(path.toCaseFolded());
         AddDeviceMessage(MessageKind::DiskWriteError, path);
     }
-    if (!m_shuttingDown && HoldsAlarms(request) && m_alternative.ChangePlace(path))
+    if (HoldsAlarms(request) && m_alternative.ChangePlace(path, m_shuttingDown))
         return RetryAtOnce(isForFile);
     Drop(isForFile);
 }

@@ -422,6 +422,15 @@ TEST_F(SaveFailure, AlarmLinesOutlastTheAlternativeDirectoryToo)
     log("D\r\n");
     Attempt();
     EXPECT_EQ(Content("home/all.alm"), "B\r\nC\r\nD\r\nA\r\n");
+
+    HomeVanishes();
+    log("E\r\n");
+    Attempt(62);
+    ASSERT_TRUE(QDir().rename(TestPath("alt"), TestPath("pulled")));
+    HomeReturns();
+    log("F\r\n");
+    EXPECT_TRUE(saver.FlushAndStop());
+    EXPECT_EQ(Content("home/all.alm"), "B\r\nC\r\nD\r\nA\r\nF\r\n");
 }
 
 TEST_F(SaveFailure, ARedirectedCopyIsNotTakenForTheDataOfAProjectInTheSameFolder)
