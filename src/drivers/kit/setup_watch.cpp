@@ -20,24 +20,42 @@ constexpr double PauseAfterFailure = 60;
 constexpr double RecordsCanWait = 0.2;
 
 constexpr int MostFailures = 3;
+/// Of the interval, for questions that the scan has to wait for.
+constexpr double ShareBeforeScan = 0.25;
 /// A list of channels is longer than a scan of them.
 constexpr double ExchangesPerQuestion = 3;
+
+/// Its scan waits for the answers, and others on its port for the scan.
+bool IsAskedBeforeScan(const DriverCall& call)
+{
+    return call.device.autoRun.openOnDemand != 0;
+}
 
 bool IsWanted(const DriverCall& call)
 {
     return call.device.onlineSuspendCount > 0 || call.device.measurementHold != OutputState::None ||
-           call.device.requestBusy != 0 || IsDevicePortPolled(call.index);
+           call.device.requestBusy != 0 || (!IsAskedBeforeScan(call) && IsDevicePortPolled(call.index));
 }
 
 } // namespace
 
+bool SetupWatch::IsDue(const DriverCall& call) const
+{
+    return m_failures < MostFailures && GetPerformanceSeconds() >= m_nextQuestion &&
+           !TheEngine().channelsUnknown[call.index];
+}
+
+bool SetupWatch::BeginScan(const DriverCall& call, const Question& ask)
+{
+    return IsAskedBeforeScan(call) && IsDue(call) &&
+           Start(call, GetPerformanceSeconds() + call.device.sampleInterval * ShareBeforeScan, ask);
+}
+
 void SetupWatch::ScanDone(const DriverCall& call, double exchangeSeconds, const Question& ask)
 {
-    const double now = GetPerformanceSeconds();
-    // One that is opened on demand is closed right after the poll.
-    if (m_failures >= MostFailures || now < m_nextQuestion || call.device.autoRun.openOnDemand != 0 ||
-        TheEngine().channelsUnknown[call.index])
+    if (IsAskedBeforeScan(call) || !IsDue(call))
         return;
+    const double now = GetPerformanceSeconds();
     const double sinceStart = GetLocalTimeSeconds() - call.device.callStart;
     const double nextScan =
         now + call.device.sampleInterval - sinceStart + (call.device.synchronisedRecords ? RecordsCanWait : 0);
@@ -47,21 +65,27 @@ void SetupWatch::ScanDone(const DriverCall& call, double exchangeSeconds, const 
         m_questionSeconds /= 2;
         return;
     }
-    const auto job = [=, this](const DriverCall& jobCall, const std::stop_token& stop) {
-        AskWhileTimeIsLeft(jobCall, nextScan, ask, stop);
-        return true;
-    };
-    StartDeviceJob(call.index, job, nextScan - m_questionSeconds);
+    Start(call, nextScan, ask);
 }
 
-void SetupWatch::AskWhileTimeIsLeft(const DriverCall& call, double nextScan, const Question& ask,
+bool SetupWatch::Start(const DriverCall& call, double end, const Question& ask)
+{
+    const auto job = [=, this](const DriverCall& jobCall, const std::stop_token& stop) {
+        AskWhileTimeIsLeft(jobCall, end, ask, stop);
+        return true;
+    };
+    return StartDeviceJob(call.index, job,
+                          IsAskedBeforeScan(call) ? std::nullopt : std::optional(end - m_questionSeconds));
+}
+
+void SetupWatch::AskWhileTimeIsLeft(const DriverCall& call, double end, const Question& ask,
                                     const std::stop_token& stop)
 {
     const auto restoreTimeout = qScopeGuard([&] { ApplyDevicePortTimeout(call.index, call.device.timeout); });
     bool goesOn = true;
     for (double now = GetPerformanceSeconds();
-         goesOn && now + m_questionSeconds < nextScan && !IsWanted(call) && !stop.stop_requested();) {
-        const PortTimeoutLimit limit((nextScan - now) / 2);
+         goesOn && now + m_questionSeconds < end && !IsWanted(call) && !stop.stop_requested();) {
+        const PortTimeoutLimit limit((end - now) / 2);
         ApplyDevicePortTimeout(call.index, call.device.timeout);
         call.block.parameter = m_isDoubtful ? 0 : ComparesOnly;
         call.block.status = DEV_STATUS_CONTINUE;
@@ -70,7 +94,7 @@ void SetupWatch::AskWhileTimeIsLeft(const DriverCall& call, double nextScan, con
         m_questionSeconds = std::max(m_questionSeconds, now - start);
         const bool isChanged =
             call.block.status == DEV_STATUS_CONFIG_DIFFERS || TheEngine().channelsUnknown[call.index];
-        goesOn = TakeAnswer(answer, isChanged, now > nextScan);
+        goesOn = TakeAnswer(answer, isChanged, now > end);
     }
 }
 

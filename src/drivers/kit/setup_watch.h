@@ -22,6 +22,8 @@ public:
     /// Whatever time-out it sets, it waits no longer than the next scan allows.
     using Question = std::function<SetupAnswer(const DriverCall&, int number)>;
 
+    /// One that is connected for each scan only is asked first: true when that has begun.
+    bool BeginScan(const DriverCall& call, const Question& ask);
     /// A scan has come, whose exchange with the instrument has taken so long.
     void ScanDone(const DriverCall& call, double exchangeSeconds, const Question& ask);
     /// Whether an answer has not come since the last call, and may still do so.
@@ -30,7 +32,9 @@ public:
     void Restart() { m_failures = 0; }
 
 private:
-    void AskWhileTimeIsLeft(const DriverCall& call, double nextScan, const Question& ask, const std::stop_token& stop);
+    bool IsDue(const DriverCall& call) const;
+    bool Start(const DriverCall& call, double end, const Question& ask);
+    void AskWhileTimeIsLeft(const DriverCall& call, double end, const Question& ask, const std::stop_token& stop);
     /// False when the next question has to wait.
     bool TakeAnswer(SetupAnswer answer, bool isChanged, bool isLate);
 

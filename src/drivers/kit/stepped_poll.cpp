@@ -135,6 +135,9 @@ DeviceStatus SteppedPoll::StartScan(const DriverCall& call)
         if (m_recoveryDue || IsLoginDue(call.index))
             return StartRecovery(call);
     }
+    const bool isFirstAttempt = call.device.pollStep == static_cast<int>(Phase::Start);
+    if (m_rules.asksForSetup && isFirstAttempt && m_setupWatch.BeginScan(call, SetupQuestion()))
+        return Enter(call, Phase::AwaitJob);
     Trace(call, "GetData0");
     m_number = 0;
     BeginRecords(call);
@@ -237,6 +240,11 @@ DeviceStatus SteppedPoll::AwaitJob(const DriverCall& call)
         m_recoveryDue = false;
     }
     return StartScan(call);
+}
+
+SetupWatch::Question SteppedPoll::SetupQuestion()
+{
+    return [this](const DriverCall& call, int question) { return AskForSetup(call, question); };
 }
 
 // A request
@@ -425,11 +433,8 @@ DeviceStatus SteppedPoll::Deliver(const DriverCall& call)
     call.own.scanCount = std::max(m_records, 1);
     Finish(call, DEV_STATUS_DONE);
     ScanDone(call);
-    if (m_rules.asksForSetup) {
-        m_setupWatch.ScanDone(
-            call, GetPerformanceSeconds() - m_requestTime,
-            [this](const DriverCall& jobCall, int question) { return AskForSetup(jobCall, question); });
-    }
+    if (m_rules.asksForSetup)
+        m_setupWatch.ScanDone(call, GetPerformanceSeconds() - m_requestTime, SetupQuestion());
     m_lastDeliveryTime = call.own.requestTime;
     m_missedScans = false;
     return DEV_STATUS_DONE;

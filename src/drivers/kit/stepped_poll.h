@@ -132,6 +132,7 @@ private:
     DeviceStatus TakePort(const DriverCall& call);
     DeviceStatus StartRecovery(const DriverCall& call);
     DeviceStatus AwaitJob(const DriverCall& call);
+    SetupWatch::Question SetupQuestion();
     DeviceStatus NextRequest(const DriverCall& call);
     DeviceStatus Connect(const DriverCall& call);
     DeviceStatus SendRequest(const DriverCall& call);

@@ -21,6 +21,15 @@ struct DarwinThatBuffers : Darwin {
     }
 };
 
+/// It is connected for each scan only.
+struct DarwinOnDemand : Darwin {
+    void Connect()
+    {
+        Darwin::Connect();
+        GetDevice(index).autoRun.openOnDemand = 1;
+    }
+};
+
 template <DeviceType type, StandardRecorder::Model model>
 struct Standard : StandardRecorderRig {
     void Connect() { StandardRecorderRig::Connect(type, model); }
@@ -42,10 +51,11 @@ template <class Rig>
 struct RecorderRanges : Rig {
 };
 
-using Rigs = testing::Types<Darwin, DarwinThatBuffers, Standard<DeviceType::HR2300, StandardRecorder::HR2300>,
-                            Standard<DeviceType::HR2500, StandardRecorder::HR2500>,
-                            Standard<DeviceType::LR8100, StandardRecorder::LR8100>,
-                            Standard<DeviceType::VR200, StandardRecorder::UR1000>, Listed<URRig>, Listed<XLRig>>;
+using Rigs =
+    testing::Types<Darwin, DarwinThatBuffers, DarwinOnDemand, Standard<DeviceType::HR2300, StandardRecorder::HR2300>,
+                   Standard<DeviceType::HR2500, StandardRecorder::HR2500>,
+                   Standard<DeviceType::LR8100, StandardRecorder::LR8100>,
+                   Standard<DeviceType::VR200, StandardRecorder::UR1000>, Listed<URRig>, Listed<XLRig>>;
 TYPED_TEST_SUITE(RecorderRanges, Rigs);
 
 TYPED_TEST(RecorderRanges, AnotherScaleLeavesNoWrongValueAfterTheCheckWhichCostsNoScan)
