@@ -305,8 +305,11 @@ void DAManager::StartAwaitedProjects()
     constexpr double LookSeconds = 60;
     if (IsStartingUnattended() || GetPerformanceSeconds() - m_lastLookForAwaited < LookSeconds)
         return;
-    m_lastLookForAwaited = GetPerformanceSeconds();
+    const double start = m_lastLookForAwaited = GetPerformanceSeconds();
     StartWithLateDevices();
+    // Each silent device takes its time-out, in which the service answers nobody.
+    constexpr double RestFactor = 10;
+    m_lastLookForAwaited = start + RestFactor * (GetPerformanceSeconds() - start);
     if (!TheDeviceManagerSettings().projectMultiMode && !ProjectDocuments().empty())
         return;
     std::unique_lock lock(m_resumeFileLock);
