@@ -1,4 +1,6 @@
+#include "engine/devices/commands/device_command_block.h"
 #include "engine/devices/config/device_config_file.h"
+#include "engine/hooks/remote_scripts.h"
 #include "engine/project/scan/scan_devices.h"
 #include "engine/settings/startup/program_paths.h"
 #include "features/remote/server/zserv_module.h"
@@ -27,4 +29,20 @@ TEST(RemoteDevices, AnIdleProjectFindsItsDeviceWhereTheDesktopHasMovedIt)
     ASSERT_EQ(DeviceCount(), 1);
     EXPECT_EQ(project->scanDevices.front().deviceIndex, 0);
     EXPECT_EQ(project->channels[0].run.deviceIndex, 0);
+}
+
+TEST(RemoteDevices, AScriptOfTheDesktopSetsUpTheInstrumentThatTheServiceMeasuresWith)
+{
+    TestEngine engine;
+    ScriptedDevice& device = engine.devices.AddScripted();
+    QString seen;
+    device.On(DEV_CMD_DEVICE_CONFIGURATION, [&seen](const DriverCall& call) {
+        seen = call.block.text + QString::number(call.block.parameter);
+        return DEV_STATUS_CONTINUE;
+    });
+    ZServModule server;
+    ZServRequest request{
+        server, std::make_shared<ZServConnectionInfo>(1, true), {.p5 = device.Index(), .p6 = 7}, "101,2,0,0\n"};
+    TheRequestTable().Find(static_cast<std::uint32_t>(ConfigureDeviceMessage))->handle(request);
+    EXPECT_EQ(seen, "101,2,0,0\n7");
 }
