@@ -152,9 +152,11 @@ SwitchUnit::SwitchUnit()
 
     Know("CONF\\? \\((@[\\d,:]+)\\)", [this](const Words& w) {
         QByteArrayList configurations;
-        for (const int channel : ChannelsOf(w[0]))
-            configurations +=
-                '"' + QString(m_functions[channel] + " TC," + m_thermocouples[channel]).toLatin1() + ",+1.0E+00\"";
+        for (const int channel : ChannelsOf(w[0])) {
+            const QString kind = m_functions[channel] == "TEMP" ? "TEMP TC," + m_thermocouples[channel] + ",+1.0E+00"
+                                                                : m_functions[channel] + ' ' + voltageRange;
+            configurations += '"' + kind.toLatin1() + ",+1.0E-06\"";
+        }
         return configurations.join(',');
     });
 

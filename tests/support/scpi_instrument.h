@@ -67,10 +67,11 @@ class SwitchUnit : public ScpiInstrument {
 public:
     SwitchUnit();
 
-    std::map<int, QByteArray> cards; ///< By slot, such as "34901A".
-    int portValue = 5;               ///< Of every digital port.
-    int total = 1234;                ///< Of every totalizer.
-    QByteArray memory;               ///< What its own scans have left, as one line.
+    std::map<int, QByteArray> cards;   ///< By slot, such as "34901A".
+    int portValue = 5;                 ///< Of every digital port.
+    int total = 1234;                  ///< Of every totalizer.
+    QString voltageRange = "+1.0E+01"; ///< It chooses that by itself.
+    QByteArray memory;                 ///< What its own scans have left, as one line.
     int memoryPoints = 0;
 
 private:

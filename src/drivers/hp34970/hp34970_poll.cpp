@@ -55,6 +55,17 @@ std::optional<int> AskScanSize(CardSetup& setup)
     return size ? std::optional(LeadingInt(*size)) : std::nullopt;
 }
 
+/// What each channel measures: "TEMP TC,K,..." or "VOLT". Other ranges than those of temperatures change by themselves.
+QByteArrayList KindsOf(const QByteArray& configurations)
+{
+    QByteArrayList kinds = configurations.split('"');
+    for (QByteArray& kind : kinds) {
+        if (!kind.startsWith("TEMP"))
+            kind = kind.split(' ').front();
+    }
+    return kinds;
+}
+
 } // namespace
 
 HP34970Poll::HP34970Poll()
@@ -152,7 +163,8 @@ std::optional<bool> HP34970Poll::KeepsConfiguration(const HPDeviceSettings& sett
         setup.Ask("CONF? (@" + settings.Family().MakeScanRuns(settings.cards) + ")", LongestScan);
     if (!reply || !reply->startsWith('"'))
         return std::nullopt;
+    const QByteArrayList kinds = KindsOf(*reply);
     if (m_configuration.isEmpty())
-        m_configuration = *reply;
-    return m_configuration == *reply;
+        m_configuration = kinds;
+    return m_configuration == kinds;
 }

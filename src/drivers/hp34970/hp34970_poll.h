@@ -32,5 +32,5 @@ private:
 
     std::vector<Query> m_queries; ///< Of the multifunction cards.
     /// How the scanned channels measure, as the instrument has told it first.
-    QByteArray m_configuration;
+    QByteArrayList m_configuration;
 };

@@ -182,6 +182,18 @@ TEST_F(SwitchUnits, AreSetUpAgainWhenSomebodyChoosesAnotherThermocouple)
     EXPECT_THAT(unit.TakeRefused(), IsEmpty());
 }
 
+TEST_F(SwitchUnits, GoOnWhenTheyChooseAnotherRangeByThemselves)
+{
+    Connect();
+    KeepChannels(2);
+    const RangeChange change(engine, index, [this] {
+        const std::scoped_lock lock(unit.mutex);
+        unit.voltageRange = "+1.0E-01";
+    });
+    EXPECT_EQ(change.lostValues, 0);
+    EXPECT_EQ(change.valuesBehindCheck, RangeChange::LongestCheckPause);
+}
+
 TEST_F(SwitchUnits, TheirMemoryBecomesAProjectWithItsOwnTimes)
 {
     Connect();
