@@ -37,25 +37,34 @@ JobSlot& SlotOf(int index)
     return jobSlots.at(index);
 }
 
-/// False when the polls of other devices take longer than that.
-bool AwaitIdlePort(int index, double latest, const std::stop_token& stop)
-{
-    while (IsDevicePortPolled(index)) {
-        if (stop.stop_requested() || GetPerformanceSeconds() >= latest)
-            return false;
-        std::this_thread::sleep_for(StopCheckPause);
-    }
-    return true;
-}
+using Dialogue = std::unique_lock<std::recursive_timed_mutex>;
 
-bool RunJob(int index, const DeviceJob& job, const std::stop_token& stop)
+bool Select(int index, Dialogue& dialogue, const std::stop_token& stop)
 {
-    std::unique_lock dialogue(DialogueMutex(index), std::defer_lock);
     while (!dialogue.try_lock_for(StopCheckPause)) {
         if (stop.stop_requested())
             return false;
     }
-    if (SelectDevice(index, SelectWaitSeconds) != OpenResult::Ok)
+    return SelectDevice(index, SelectWaitSeconds) == OpenResult::Ok;
+}
+
+/// False when others need the port for longer than that: their polls go first, and one job follows another.
+bool SelectWhenIdle(int index, Dialogue& dialogue, double latest, const std::stop_token& stop)
+{
+    for (; !stop.stop_requested() && GetPerformanceSeconds() < latest; std::this_thread::sleep_for(StopCheckPause)) {
+        if (IsDevicePortPolled(index) || !dialogue.try_lock())
+            continue;
+        if (const OpenResult result = SelectDevice(index); result != OpenResult::Busy)
+            return result == OpenResult::Ok;
+        dialogue.unlock();
+    }
+    return false;
+}
+
+bool RunJob(int index, const DeviceJob& job, std::optional<double> latestStart, const std::stop_token& stop)
+{
+    Dialogue dialogue(DialogueMutex(index), std::defer_lock);
+    if (latestStart ? !SelectWhenIdle(index, dialogue, *latestStart, stop) : !Select(index, dialogue, stop))
         return false;
     const auto deselect = qScopeGuard([index] { DeselectDevice(index); });
     // The greeting that a login reads must not be thrown away.
@@ -80,9 +89,7 @@ bool StartDeviceJob(int index, DeviceJob job, std::optional<double> latestStart)
     slot.thread = std::jthread([index, &slot, job = std::move(job), latestStart](const std::stop_token& stop) {
         platform::SetThreadName("DeviceJob");
         platform::SetThreadPriority(platform::ThreadPriority::BelowNormal);
-        slot.succeeded = Guarded("DeviceJob", [&] {
-            return (!latestStart || AwaitIdlePort(index, *latestStart, stop)) && RunJob(index, job, stop);
-        });
+        slot.succeeded = Guarded("DeviceJob", [&] { return RunJob(index, job, latestStart, stop); });
         slot.running = false;
     });
     return true;

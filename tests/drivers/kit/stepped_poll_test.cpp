@@ -520,6 +520,18 @@ TEST_F(SteppedPolls, TheSetupIsAskedForOnlyWhenNothingElseHasToWait)
     scan(0);
     EXPECT_TRUE(isOver()) << "just asked";
 
+    clock.Advance(11);
+    neighbour.pollStart = true;
+    scan(0);
+    neighbour.selected = true;
+    neighbour.pollStart = false;
+    const double start = GetPerformanceSeconds();
+    clock.Advance(1);
+    EXPECT_TRUE(Eventually(isOver));
+    EXPECT_NEAR(GetPerformanceSeconds(), start + 1, 0.1) << "the neighbour's questions have taken all the time";
+    EXPECT_EQ(asked, 1);
+    neighbour.selected = false;
+
     const auto scanAfterMinute = [&] {
         clock.Advance(61);
         scan(0);
