@@ -37,6 +37,20 @@ bool IsWanted(const DriverCall& call)
            call.device.requestBusy != 0 || (!IsAskedBeforeScan(call) && IsDevicePortPolled(call.index));
 }
 
+double PollInterval(const DeviceInterfaceData& device)
+{
+    /// A poll waits that long for a job.
+    constexpr double DelayOfContinuousPolls = 0.25;
+    switch (device.autoRun.autoRunMode) {
+    case AutoRunMode::Always:
+        return DelayOfContinuousPolls;
+    case AutoRunMode::Interval:
+        return device.autoRun.autoRunInterval;
+    default:
+        return device.sampleInterval;
+    }
+}
+
 } // namespace
 
 bool SetupWatch::IsDue(const DriverCall& call) const
@@ -58,7 +72,7 @@ void SetupWatch::ScanDone(const DriverCall& call, double exchangeSeconds, const 
     const double now = GetPerformanceSeconds();
     const double sinceStart = GetLocalTimeSeconds() - call.device.callStart;
     const double nextScan =
-        now + call.device.sampleInterval - sinceStart + (call.device.synchronisedRecords ? RecordsCanWait : 0);
+        now + PollInterval(call.device) - sinceStart + (call.device.synchronisedRecords ? RecordsCanWait : 0);
     m_questionSeconds = std::max(m_questionSeconds, ExchangesPerQuestion * exchangeSeconds);
     if (now + m_questionSeconds >= nextScan) {
         // It may have been slow by chance.

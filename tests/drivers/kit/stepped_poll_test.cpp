@@ -521,6 +521,12 @@ TEST_F(SteppedPolls, TheSetupIsAskedForOnlyWhenNothingElseHasToWait)
     EXPECT_TRUE(isOver()) << "just asked";
 
     clock.Advance(11);
+    device.sampleInterval = 60;
+    device.autoRun = {.autoRunMode = AutoRunMode::Interval, .autoRunInterval = 1};
+    scan(1);
+    EXPECT_TRUE(isOver()) << "it is polled more often than scanned";
+    device.autoRun = {};
+    device.sampleInterval = 1;
     neighbour.pollStart = true;
     scan(0);
     neighbour.selected = true;
