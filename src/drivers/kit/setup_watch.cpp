@@ -55,7 +55,7 @@ double PollInterval(const DeviceInterfaceData& device)
 
 bool SetupWatch::IsDue(const DriverCall& call) const
 {
-    return m_failures < MostFailures && GetPerformanceSeconds() >= m_nextQuestion &&
+    return m_failures < MostFailures && m_harmedScans < MostFailures && GetPerformanceSeconds() >= m_nextQuestion &&
            !TheEngine().channelsUnknown[call.index];
 }
 
@@ -67,6 +67,8 @@ bool SetupWatch::BeginScan(const DriverCall& call, const Question& ask)
 
 void SetupWatch::ScanDone(const DriverCall& call, double exchangeSeconds, const Question& ask)
 {
+    if (std::exchange(m_hasAsked, false))
+        m_harmedScans = 0;
     if (IsAskedBeforeScan(call) || !IsDue(call))
         return;
     const double now = GetPerformanceSeconds();
@@ -103,6 +105,7 @@ void SetupWatch::AskWhileTimeIsLeft(const DriverCall& call, double end, const Qu
         ApplyDevicePortTimeout(call.index, call.device.timeout);
         call.block.parameter = m_isDoubtful ? 0 : ComparesOnly;
         call.block.status = DEV_STATUS_CONTINUE;
+        m_hasAsked = true;
         const SetupAnswer answer = ask(call, m_question);
         const double start = std::exchange(now, GetPerformanceSeconds());
         m_questionSeconds = std::max(m_questionSeconds, now - start);

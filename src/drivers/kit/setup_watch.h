@@ -26,6 +26,9 @@ public:
     bool BeginScan(const DriverCall& call, const Question& ask);
     /// A scan has come, whose exchange with the instrument has taken so long.
     void ScanDone(const DriverCall& call, double exchangeSeconds, const Question& ask);
+    /// The instrument has not answered the scan's request as it should. One that does so behind each question is not
+    /// asked again.
+    void RequestFailed() { m_harmedScans += std::exchange(m_hasAsked, false); }
     /// Whether an answer has not come since the last call, and may still do so.
     bool TakeSilence() { return std::exchange(m_wasSilent, false); }
     /// The connection is a new one.
@@ -43,6 +46,8 @@ private:
     int m_failures = 0;        ///< Since the last round that found the setup unchanged.
     bool m_hasMatched = false; ///< There was such a round.
     bool m_wasSilent = false;
+    bool m_hasAsked = false;      ///< Since the last scan.
+    int m_harmedScans = 0;        ///< In a row, of those that followed a question.
     double m_questionSeconds = 0; ///< What a question is expected to take.
     double m_nextQuestion = 0;
 };

@@ -443,6 +443,7 @@ DeviceStatus SteppedPoll::Deliver(const DriverCall& call)
 DeviceStatus SteppedPoll::FailAttempt(const DriverCall& call, PollError error)
 {
     WriteTrace(QString("Retry %1").arg(call.device.retryCount), call.device.name);
+    m_setupWatch.RequestFailed();
     m_error = error;
     Enter(call, Phase::Settle);
     return Settle(call);

@@ -555,6 +555,28 @@ TEST_F(SteppedPolls, TheSetupIsAskedForOnlyWhenNothingElseHasToWait)
     EXPECT_EQ(asked, 8) << "it does not answer that";
 }
 
+TEST_F(SteppedPolls, AnInstrumentThatAnswersNoScanBehindTheQuestionIsSoonAskedNoMore)
+{
+    bool wasAsked = false;
+    peer.Serve([&wasAsked](const QByteArray& request) {
+        if (std::exchange(wasAsked, request == "range\r\n"))
+            return "";
+        return wasAsked ? "E0\r\n" : "3\n";
+    });
+    const LinePoll& poll = Prepare({.asksForSetup = true});
+    device.sampleInterval = 10;
+    device.timeout = ShortTimeout;
+    device.retries = 0;
+    for (int scan = 0; scan < 30; ++scan) {
+        clock.Advance(10);
+        device.callStart = GetLocalTimeSeconds();
+        device.pollStep = 0;
+        EXPECT_TRUE(Eventually([&] { return Steps(0.1) != DEV_STATUS_BUSY; }));
+        EXPECT_TRUE(Eventually([this] { return !IsDeviceJobRunning(index); }));
+    }
+    EXPECT_EQ(poll.failures, 3);
+}
+
 TEST_F(SteppedPolls, AConnectionForEachRequestGoesToTheMovedPort)
 {
     const platform::MovedPort moved(80, peer.Port());
