@@ -194,6 +194,32 @@ QString MarkTitle(const QString& copy, const QString& file, const QString& mark)
     return QString(file).insert(RemoveFileExtension(copy).size(), mark);
 }
 
+/// Also where there is none.
+bool CanGoOnInCopy(const CProject& project, const QString& copy, bool inUse)
+{
+    const QString home = project.settings.home.path;
+    if ((!home.isEmpty() && IsSamePath(copy, home)) || IsRecordedElsewhere(copy))
+        return true;
+    const auto recorded = ReadStoredSetup(copy);
+    const auto owner = ReadProjectFileGuid(copy);
+    const bool isOwn = !owner || !IsOtherOwner(*owner, project);
+    const bool sameInputs = !recorded || (isOwn && CanGoOnIn(*recorded, project, true));
+    const bool sameChannels = !recorded || (isOwn && CanGoOnIn(*recorded, project, false));
+    const auto hasData = [](const QString& file) { return HasExtension(file, {"dat"}) && GetFileSize64(file) > 0; };
+    const auto fits = [&](const QString& file) {
+        return (sameInputs || (sameChannels && (inUse || IsCopyOfRecordedFile(project, file)))) &&
+               HasReadableBlocks(project, file);
+    };
+    // Mostly the latest file tells enough. There may be thousands, on a slow drive.
+    const ProjectFiles& files = project.files;
+    const QString latest = MakeCompanionFileName(copy, project.IsMeasuring() ? files.onlineDataFile : files.dataFile);
+    if (hasData(latest) && fits(latest))
+        return true;
+    QStringList dataFiles = ListFollowUpFiles(copy);
+    dataFiles.removeIf(std::not_fn(hasData));
+    return dataFiles.isEmpty() || std::ranges::any_of(dataFiles, fits);
+}
+
 /// Gives one of the files, or none if nothing could be moved.
 std::optional<QString> MoveApart(const QString& copy, const QString& mark)
 {
@@ -275,29 +301,14 @@ void GiveUpFormerSecondCopy(const CProject& project)
 
 std::optional<QString> KeepOldSecondCopyApart(const CProject& project, bool inUse)
 {
+    if (project.IsRemoteView() || !SavesSecondCopy(project))
+        return std::nullopt;
     const QString copy = GetAdditionalSaveName(project);
-    const QString home = project.settings.home.path;
-    if (project.IsRemoteView() || !SavesSecondCopy(project) || (!home.isEmpty() && IsSamePath(copy, home)) ||
-        IsRecordedElsewhere(copy))
-        return std::nullopt;
-    const auto recorded = ReadStoredSetup(copy);
-    const auto owner = ReadProjectFileGuid(copy);
-    const bool isOwn = !owner || !IsOtherOwner(*owner, project);
-    const bool sameInputs = !recorded || (isOwn && CanGoOnIn(*recorded, project, true));
-    const bool sameChannels = !recorded || (isOwn && CanGoOnIn(*recorded, project, false));
-    const auto hasData = [](const QString& file) { return HasExtension(file, {"dat"}) && GetFileSize64(file) > 0; };
-    const auto fits = [&](const QString& file) {
-        return (sameInputs || (sameChannels && (inUse || IsCopyOfRecordedFile(project, file)))) &&
-               HasReadableBlocks(project, file);
-    };
-    // Mostly the latest file tells enough. There may be thousands, on a slow drive.
-    const ProjectFiles& files = project.files;
-    const QString latest = MakeCompanionFileName(copy, project.IsMeasuring() ? files.onlineDataFile : files.dataFile);
-    if (hasData(latest) && fits(latest))
-        return std::nullopt;
-    QStringList dataFiles = ListFollowUpFiles(copy);
-    dataFiles.removeIf(std::not_fn(hasData));
-    if (dataFiles.isEmpty() || std::ranges::any_of(dataFiles, fits))
+    bool fits = false;
+    // Its drive may be slow, or not answer. Without a lock, as the caller may hold the save thread's.
+    DoLongWork("Reading second copy...", BusyFlag::NoCancel,
+               [&](const WorkReport&) { fits = CanGoOnInCopy(project, copy, inUse); });
+    if (fits)
         return std::nullopt;
 
     const std::optional<QString> moved = MoveApart(copy, TimeMark());

@@ -56,7 +56,11 @@ bool IsLocalCopy(const QString& path)
 /// Changes nothing. The reason of a refusal is in `platform::LastErrorCode`.
 bool CanReplace(const QString& path)
 {
-    return static_cast<bool>(platform::AtomicFile(ApplyPathSubstitutions(path)));
+    bool canReplace = false;
+    DoLongWork(SavingProject, BusyFlag::NoCancel, [&](const WorkReport&) {
+        canReplace = static_cast<bool>(platform::AtomicFile(ApplyPathSubstitutions(path)));
+    });
+    return canReplace;
 }
 
 /// A copy for another place, and the file of a helper project, must go where they were asked for.
@@ -124,11 +128,20 @@ SaveResult WriteProjectFile(CProject& project, const QString& path, const Projec
         return SaveResult::Failed;
     ProjectSettings& settings = project.settings;
     const QUuid guid = IdentityInFile(project, options.identity);
+    QByteArray bytes;
+    const auto format = [&] {
+        bytes = FormatProjectFile(project, guid,
+                                  options.identity == SaveIdentity::SecondCopy ? PathAtHome(project) : QString());
+    };
+    const bool isShort = project.channels.Count() < ManyChannels;
+    if (isShort)
+        format();
     bool written = false;
-    const auto write = [&](const WorkReport& report) {
+    // Its drive may be slow.
+    DoLongWork(SavingProject, BusyFlag::NoCancel, [&](const WorkReport& report) {
         constexpr double StepCount = 4;
-        const QByteArray bytes = FormatProjectFile(
-            project, guid, options.identity == SaveIdentity::SecondCopy ? PathAtHome(project) : QString());
+        if (!isShort)
+            format();
         report(1 / StepCount);
         CopyFileRange(path, ReplaceFileExtension(path, ".bak1"));
         report(2 / StepCount);
@@ -136,11 +149,7 @@ SaveResult WriteProjectFile(CProject& project, const QString& path, const Projec
         report(3 / StepCount);
         if (written)
             WriteWholeFile(ReplaceFileExtension(path, ".bak"), bytes);
-    };
-    if (project.channels.Count() >= ManyChannels)
-        DoLongWork(SavingProject, BusyFlag::NoCancel, write);
-    else
-        write([](double) {});
+    });
     if (!written)
         return SaveResult::Failed;
 

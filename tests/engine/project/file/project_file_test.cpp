@@ -451,6 +451,7 @@ TEST_F(ProjectFile, BackupsFollowAndAFailedSaveLeavesTheOldFile)
     AddTestChannel(*project);
     const QByteArray second = Saved(*project);
     EXPECT_EQ(ReadTestFile(TestPath("Plant.bak1")), first);
+    EXPECT_GT(prompts.paintCount, 0) << "a slow drive would freeze the windows";
 
     AddTestChannel(*project);
     {
