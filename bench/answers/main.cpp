@@ -322,48 +322,6 @@ int main(int argc, char** argv)
     const std::shared_ptr<CProject> project = program.started ? OpenProjectDocument(program.RecordPlant()) : nullptr;
     if (!project)
         return EXIT_FAILURE;
-    if (qEnvironmentVariableIsSet("WAITS")) {
-        const QString path = program.folder.filePath("Waits.pro");
-        WriteProject(path, 100);
-        auto few = OpenProjectDocument(path);
-        const auto change = [&](const char* name, const std::function<void(Channel&)>& how) {
-            auto* const frame = dynamic_cast<ConfigFrame*>(OpenProjectWindow(*few, WindowKind::Configuration));
-            frame->Configuration().Edit([&](ConfigSession& session) { how(session.Channels()[9]); });
-            HandleEvents(0.5);
-            Measure(name, [&] {
-                FindControl<XButton>(frame->Configuration(), ConfigView::IdSave)->click();
-                HandleEvents(1);
-            });
-        };
-        const auto formula = [](const char* text) {
-            return [text](Channel& channel) {
-                channel.settings.options.Set(ChannelOption::MathOn);
-                ChangeMathString(channel, text);
-            };
-        };
-        change("stopped: formula", formula("X1*3"));
-        Measure("starting", [&] {
-            TheDAManager().Start({.project = few.get(), .unattended = true});
-            HandleEvents(2);
-        });
-        change("tag", [](Channel& channel) { channel.settings.tag = "new"; });
-        change("formula", formula("X1*2"));
-        change("totalizer", formula("TR1_1H"));
-        HandleEvents(2);
-        change("another formula beside it", [](Channel& channel) { ChangeMathString(channel, "TR2_1D"); });
-        change("tag beside it", [](Channel& channel) { channel.settings.tag = "newer"; });
-        Measure("pause", [&] {
-            TheDAManager().RemoveProject(*few);
-            HandleEvents(1);
-        });
-        Measure("closing", [&] { CloseProject(*few); });
-        return 0;
-    }
-    if (qEnvironmentVariableIsSet("ONLY_MANY")) {
-        for (int turn = 0; turn < qEnvironmentVariableIntValue("ONLY_MANY"); ++turn)
-            MeasureManyChannels(program.folder.filePath("Many.pro"), 30'000);
-        return 0;
-    }
     for (const int channels : ChannelCounts)
         MeasureManyChannels(program.folder.filePath(QString("Many%1.pro").arg(channels)), channels);
     MeasurePrintouts(*project, program.folder.filePath(QString("Many%1.pro").arg(ChannelCounts[2])));
