@@ -45,9 +45,13 @@ class TestoPoll : public SteppedPoll {
             SetScanValue(record, channel, isValid ? ValueStatus::Valid : ValueStatus::Overflow,
                          isValid ? static_cast<float>(value) : 0);
         }
-        KeepsSetup(call, isSame);
+        // One reply may be garbled.
+        const bool wasSame = std::exchange(m_isSame, isSame);
+        KeepsSetup(call, isSame || wasSame);
         return Reply::TakenLast;
     }
+
+    bool m_isSame = true; ///< The units of the last reply.
 };
 
 std::optional<std::vector<TestoReading>> ReadChannels(int index)

@@ -95,6 +95,8 @@ TEST_F(Testo, AReadingInAnotherUnitIsNoValueUntilTheProgramKnowsTheUnit)
                                         "0300070000"
                                         "0900050000")));
     ASSERT_EQ(PollDevice(index), DEV_STATUS_DONE);
+    EXPECT_FALSE(TheEngine().channelsUnknown[index]) << "one reply may be garbled";
+    ASSERT_EQ(PollDevice(index), DEV_STATUS_DONE);
     EXPECT_EQ(ScanText(device), "1°C:(4) 2%:7 3:5");
     EXPECT_EQ(LoggedMessageKinds(), std::vector{MessageKind::DeviceConfigurationReadError});
     QueryDeviceInfo(index); // as the program does every minute while it does not know the channels
