@@ -878,6 +878,8 @@ TEST_F(RemoteLink, AScriptSavesStopsAndStartsTheProjectOfTheServer)
         << "the server's scans have no such value";
     EXPECT_EQ(ScriptAnswer("SetProjectInfoLine 3, \"Hall 7\"\nSetReturnString SaveProjectConfiguration", context), "1");
     EXPECT_TRUE(ReadTestFile(server->Path("Demo.pro")).contains("Hall 7"));
+    EXPECT_EQ(ScriptAnswer("SetChannelMathFormula 12, \"77\"\nSetReturnString SaveProjectConfiguration", context), "1");
+    EXPECT_TRUE(Soon([&] { return ScriptAnswer("SetReturnString GetOnlineData(12)", context) == "77"; }));
     EXPECT_EQ(ScriptAnswer("SetReturnString OfflineStartWrite(\"\", \"\", \"\", 1)", context), "0");
     ScriptAnswer("SetSampleRate 0.5, 0", context);
     EXPECT_TRUE(Soon([&] {

@@ -178,6 +178,16 @@ void ShowLayout(CProject& project, Command command)
     Connected<DAManagerWindows>().ActivateManagerWindow();
 }
 
+/// Scripts do not tell that they have changed any.
+bool HaveSameFormulas(const CProject& project, const CProject& received)
+{
+    const auto isSame = [](const Channel& a, const Channel& b) {
+        return a.settings.formula == b.settings.formula &&
+               a.settings.options.Has(ChannelOption::MathOn) == b.settings.options.Has(ChannelOption::MathOn);
+    };
+    return std::ranges::equal(project.channels, received.channels, isSame);
+}
+
 ReloadResult TakeReceivedConfiguration(CProject& project, Command command)
 {
     // The design that is being edited here would be saved with the old channel numbers.
@@ -200,7 +210,8 @@ ReloadResult TakeReceivedConfiguration(CProject& project, Command command)
         return ReloadResult::NotNow;
     // With other channels the sender, too, has to load the project again.
     const bool sameChannels = received->channels.Count() == project.channels.Count() && !newer.channelList;
-    const TakeMath takeMath = command.value != 0 || newer.math ? TakeMath::Yes : TakeMath::No;
+    const bool newMath = command.value != 0 || newer.math || !HaveSameFormulas(project, *received);
+    const TakeMath takeMath = newMath ? TakeMath::Yes : TakeMath::No;
     const std::vector<int> formerIds = ChannelIds(project);
     // Whoever made the change has been asked for a comment where he sits.
     project.edit.commentSupplied = true;
