@@ -14,6 +14,7 @@
 #include "engine/ftp/ftp_connection.h"
 #include "engine/ftp/texts.h"
 #include "engine/project/dataops/gaps/gap_projects.h"
+#include "engine/project/file/file_names.h"
 #include "engine/project/file/follow_up_files.h"
 #include "engine/project/import/data_import.h"
 
@@ -132,7 +133,7 @@ GapOutcome FetchW750Gap(const GapFetch& fetch)
         return GapOutcome::Failed;
     connection.Close();
     const ImportFilesResult imported = ImportFilesIntoProject({.files = fetched,
-                                                               .targetProjectPath = MakeTempFileNameWithExt("pro"),
+                                                               .targetProjectPath = MakeUniqueProjectFileName(index),
                                                                .options = IMPORT_QUIET,
                                                                .quiet = true});
     if (imported.path.isEmpty())

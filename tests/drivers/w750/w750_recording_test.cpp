@@ -9,6 +9,8 @@
 #include "engine/devices/connection/network_links.h"
 #include "engine/ftp/texts.h"
 #include "engine/project/dataops/gaps/manual_gap_filling.h"
+#include "engine/project/model/state/gap_state.h"
+#include "engine/settings/startup/startup_settings.h"
 #include "platform/io/fixed_ports.h"
 #include "support/data_file_decoder.h"
 #include "support/ftp_server.h"
@@ -63,6 +65,9 @@ TEST_F(W750Recording, TheGapOfALostConnectionIsFilledFromTheControllersFiles)
     WriteTestFile(folder + "/DATA20240701_095959", WagoFile(20, "0030DE0102AB"));
     WriteTestFile(folder + "/DATA20240701_120000", "not fetched");
 
+    // The system empties its own folder for temporary files when the computer starts.
+    ChangeStartupSettings([](StartupSettings& startup) { startup.temporaryFolder = TestPath("TEMP/"); });
+    QDir().mkdir(TestPath("TEMP"));
     engine.clock.Set(2024, 7, 1, 9, 59, 50);
     const auto project = engine.MakeProject(index);
     project->settings.format = {.saveMode = SaveMode::FixedBlocks, .blockCrc = true};
@@ -99,7 +104,13 @@ TEST_F(W750Recording, TheGapOfALostConnectionIsFilledFromTheControllersFiles)
             return block.values[0] == DecodedValue{0, value};
         });
     };
-    EXPECT_TRUE(runUntil([&] { return hasRecorded(12) && !device.pollStart; }));
+    QString waiting;
+    EXPECT_TRUE(runUntil([&] {
+        for (const GapProjectInfo& gap : project->gaps.announced)
+            waiting = gap.path;
+        return hasRecorded(12) && !device.pollStart;
+    }));
+    EXPECT_TRUE(waiting.startsWith(TestPath("TEMP/"))) << waiting.toStdString();
     engine.Stop(*project);
     EXPECT_TRUE(hasRecorded(4));
 }
