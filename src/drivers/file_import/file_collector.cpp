@@ -59,6 +59,7 @@ std::vector<FoundFile> FileCollector::FindFiles()
 {
     m_complainedOf.removeIf([](const QString& path) { return !FileExists(path); });
     m_sightings.removeIf([](const auto& sighting) { return !FileExists(sighting.key()); });
+    m_filesOfOthers.removeIf([](const auto& file) { return !FileExists(file.key()); });
     std::vector<FoundFile> files;
     QSet<QString> missingFolders;
     for (const FDSearchInfo& search : m_settings.searchPaths) {
@@ -70,8 +71,10 @@ std::vector<FoundFile> FileCollector::FindFiles()
             continue;
         }
         for (FoundFile& file : ListFiles(search.path, search.mask, search.flags.Has(FDSearchFlag::Subfolders))) {
-            const bool isText = m_settings.fileType == FDFileType::Ascii;
-            if (IsFinished(file) && !IsInMoveDirectory(file.path) && !(isText && IsForOtherDevice(file.path, {})))
+            const bool isForOther = m_settings.fileType == FDFileType::Ascii
+                                        ? IsForOtherDevice(file.path, {})
+                                        : m_filesOfOthers.value(file.path, -1) == file.modified;
+            if (IsFinished(file) && !IsInMoveDirectory(file.path) && !isForOther)
                 files.push_back(std::move(file));
         }
     }
@@ -156,7 +159,9 @@ bool FileCollector::TakeFile(const FoundFile& file, TakenFiles& taken, PendingSc
     if (hasToWait(source) || !IsAsFound(file))
         return false;
     if (!source) {
-        if (!IsForOtherDevice(file.path, imported->deviceId) && PutAway(file.path))
+        if (IsForOtherDevice(file.path, imported->deviceId))
+            m_filesOfOthers[file.path] = file.modified;
+        else if (PutAway(file.path))
             Log("no source for", file.path);
         return false;
     }

@@ -64,6 +64,7 @@ private:
     const int m_channels;
     const std::vector<FileDriverSettings> m_others;
     QHash<QString, Sighting> m_sightings;
+    QHash<QString, std::int64_t> m_filesOfOthers; ///< which only their content tells, and when they were written
     QSet<QString> m_complainedOf;
     QSet<QString> m_missingFolders;
 };

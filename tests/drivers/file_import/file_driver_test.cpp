@@ -337,17 +337,35 @@ TEST_F(FileDevice, LeavesAFileThatIsStillBeingWritten)
     EXPECT_THAT(Cycle(), ElementsAre("1: 1"));
 }
 
+/// As a recorder with that serial number writes it.
+QByteArray Protocol(const QByteArray& serial, const QByteArray& values)
+{
+    return "Header:\nMesswert-Protokollierung;Seriennummer:" + serial + "\n\nT;a;b\nData:\n24.12.2024 10:00:01;" +
+           values;
+}
+
+TEST_F(FileDevice, ARecordersFilesForAnotherDeviceStandForNoSourceThatIsStillToCome)
+{
+    FileDriverSettings& other = FileDriver::SettingsOf(GetDevice(engine.devices.Add(DeviceType::FILEDRV)));
+    other.sources = {{"777", 2}};
+    settings.fileType = other.fileType = FDFileType::Binary;
+    UseSources({{"1", 2}, {"2", 2}});
+    Drop("other.txt", Protocol("777", "7;7"));
+    EXPECT_THAT(Cycle() + Cycle(60), IsEmpty());
+    Drop("first.txt", Protocol("1", "1;2"));
+    EXPECT_THAT(Cycle(), IsEmpty());
+    Drop("second.txt", Protocol("2", "3;4"));
+    EXPECT_THAT(Cycle(), ElementsAre("1: 1 2 3 4"));
+    EXPECT_THAT(FilesIn("in"), ElementsAre("other.txt"));
+}
+
 TEST_F(FileDevice, DeviceFilesAreMatchedByTheirExactId)
 {
-    const auto protocol = [](const QByteArray& serial, const QByteArray& values) {
-        return "Header:\nMesswert-Protokollierung;Seriennummer:" + serial + "\n\nT;a;b\nData:\n24.12.2024 10:00:01;" +
-               values;
-    };
     settings.fileType = FDFileType::Binary;
     UseSources({{"12345", 2}});
     Drop("a.dds", "u! a recorder's file");
-    Drop("b.txt", protocol("12345A", "1;2"));
-    Drop("c.txt", protocol("12345", "3;4"));
+    Drop("b.txt", Protocol("12345A", "1;2"));
+    Drop("c.txt", Protocol("12345", "3;4"));
     EXPECT_THAT(Cycle(), ElementsAre("1: 3 4"));
     EXPECT_THAT(FilesIn("in"), ElementsAre("a.dds"));
 }
