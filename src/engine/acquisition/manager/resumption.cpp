@@ -22,6 +22,7 @@
 #include "engine/acquisition/manager/unattended_start.h"
 #include "engine/acquisition/messages/message_log.h"
 #include "engine/acquisition/messages/texts.h"
+#include "engine/audit/audit_trail.h"
 #include "engine/devices/config/device_config_file.h"
 #include "engine/hooks/batch_session.h"
 #include "engine/project/file/file_names.h"
@@ -288,11 +289,14 @@ void DAManager::StartWithLateDevices()
         // Whoever has closed it meanwhile does not want it any more.
         const std::shared_ptr<CProject> project = FindLoadedProject(entry.path);
         m_resuming = !entry.isListed;
-        const bool staysLate = project && Start({.project = project.get(), .unattended = true, .options = options}) ==
-                                              StartResult::Refused;
+        const StartResult result =
+            project ? Start({.project = project.get(), .unattended = true, .options = options}) : StartResult::Failed;
         m_resuming = false;
-        if (staysLate)
+        if (result == StartResult::Refused)
             continue;
+        // One that is resumed has had its start.
+        if (entry.isListed && result == StartResult::Started)
+            TheAuditTrail().LogProjectAction(AuditAction::MeasurementStarted, project.get());
         lock.lock();
         std::erase_if(m_awaitedProjects, [&](const ResumedProject& other) { return other.path == entry.path; });
         lock.unlock();

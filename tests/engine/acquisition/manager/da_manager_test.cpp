@@ -10,6 +10,7 @@
 #include "engine/acquisition/engine/engine_views.h"
 #include "engine/acquisition/engine/zel.h"
 #include "engine/acquisition/manager/project_list.h"
+#include "engine/audit/audit_trail.h"
 #include "engine/project/dataops/project_files.h"
 #include "engine/project/file/file_names.h"
 #include "engine/project/file/foreign_setup.h"
@@ -454,8 +455,11 @@ TEST_F(Manager, AServicesProjectWhoseDevicesComeLaterThanTheProgramIsStartedThen
     first.Answer(DEV_CMD_TEST_DEVICE, DEV_STATUS_CONTINUE);
     EXPECT_EQ(nextMinute(), 1);
     second.Answer(DEV_CMD_TEST_DEVICE, DEV_STATUS_CONTINUE);
+    TheAuditTrail().SetActive(true);
     EXPECT_EQ(nextMinute(), 2);
     EXPECT_FALSE(manager.HasProjectsToResume());
+    EXPECT_EQ(
+        std::ranges::count(TheAuditTrail().RecentRecords(), AuditAction::MeasurementStarted, &AuditRecord::action), 1);
 }
 
 TEST_F(Manager, AfterSmartQuitTheUserIsAskedAboutASilentDeviceWhenAllOthersMeasure)
