@@ -886,6 +886,10 @@ TEST_F(RemoteLink, AScriptSavesStopsAndStartsTheProjectOfTheServer)
         const std::vector<DecodedBlock> blocks = server->Recorded().blocks;
         return blocks.back().time - blocks.at(blocks.size() - 2).time > 0.4;
     }));
+    const auto savedAt = [this] { return QFileInfo(server->Path("Demo.pro")).lastModified(); };
+    const QDateTime saved = savedAt();
+    ScriptAnswer("SetSampleRate 0.5, 0", context);
+    EXPECT_EQ(savedAt(), saved) << "a script may say so at each scan";
 
     ScriptAnswer("StopMeasurement", context);
     EXPECT_TRUE(Soon([&] { return ScriptAnswer(status, context) == "0False"; }));

@@ -43,8 +43,9 @@ int SetSampleRate(CProject& project, float seconds, int)
         Connected<MeasurementControl>().ComputeDeviceSampleRate(project);
     Connected<ScriptWindows>().EditConfiguration(
         project, [&](ConfigSession& session) { ShowSampleRate(session, former, project.settings.interval); });
-    // A configuration window sends it with its other changes.
-    if (project.IsRemoteView() && !HasServerRunScript(project))
+    // A configuration window sends it with its other changes. Each message has everybody load the project anew.
+    const bool isNew = project.settings.interval.seconds != former.seconds;
+    if (isNew && project.IsRemoteView() && !HasServerRunScript(project))
         ApiSaveProjectConfiguration(project);
     return 0;
 }
