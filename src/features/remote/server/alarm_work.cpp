@@ -75,6 +75,9 @@ void AckAlarm(const RemoteAcknowledgement& by, const RemoteAcknowledgement::Alar
     if (!channel)
         return;
     const std::optional<ChannelAlarmInfo> alarm = CopyNamedAlarm(*project, named);
+    // Clients name all alarms of a level, also those that somebody has acknowledged before.
+    if (alarm && alarm->state == AckState::Acknowledged)
+        return;
     if (alarm) {
         MonthlyLines commentLine(*project);
         AddCommentLine(commentLine, *channel, named.level, named.alarmId, by.comment);
