@@ -22,6 +22,7 @@
 #include "engine/hooks/print_queue.h"
 #include "engine/hooks/program_control.h"
 #include "engine/hooks/web_notifications.h"
+#include "engine/project/alarms/alarm_files.h"
 #include "engine/project/change/project_copy.h"
 #include "engine/project/events/channel_events.h"
 #include "engine/project/file/file_names.h"
@@ -737,7 +738,8 @@ TEST(SmartQuit, AlarmsAreShownWhileAWindowOfTheLastSessionStillAsks)
     std::optional<RunningProgram> program(std::in_place);
     const QString keyFile = program->example.keyFile;
     const auto showsAlarm = [] { return TheApp().Tick().Alarms().Summary().Raw() != 0; };
-    ASSERT_TRUE(QTest::qWaitFor([&] { return showsAlarm() && TheCommandQueue().IsEmpty(); }, Patience));
+    const auto isLogged = [&] { return !GetAlarmFiles(*program->project).isEmpty(); };
+    ASSERT_TRUE(QTest::qWaitFor([&] { return showsAlarm() && isLogged() && TheCommandQueue().IsEmpty(); }, Patience));
     {
         DialogDriver user;
         user.OnMessage("Select display of alarms").OnMessage("Quit program and restart projects");

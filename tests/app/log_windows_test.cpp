@@ -8,6 +8,7 @@
 #include "common/time/clock.h"
 #include "engine/project/events/event_log.h"
 #include "engine/project/queues/command_queue.h"
+#include "engine/project/saving/save_manager.h"
 #include "engine/settings/startup/program_paths.h"
 #include "engine/settings/users/users.h"
 #include "features/alarms/logs/action_log_file.h"
@@ -25,8 +26,12 @@
 #include "workbench/project/project_dialogs.h"
 
 #include <QHeaderView>
+#include <QThread>
 
 #include <gtest/gtest.h>
+
+#include <semaphore>
+#include <thread>
 
 namespace {
 
@@ -129,6 +134,24 @@ TEST_F(LogWindows, TheHistoryAcknowledgesAndCommentsAndShowsItWhenOpenedAgain)
     user->inputs = {"Lost"};
     Press(History::ChangeComment);
     EXPECT_EQ(Column(11) + user->shown.last(), "|Valve changed|Operation failed!");
+}
+
+TEST_F(LogWindows, TheHistoryShowsAnAlarmThatIsStillOnItsWayToTheDisk)
+{
+    std::binary_semaphore held(0);
+    const std::jthread slowDisk([&] {
+        const std::scoped_lock writing(TheSaveManager());
+        held.release();
+        QThread::msleep(500);
+    });
+    held.acquire();
+    RemoveFile(oldAlarms);
+    TheSaveManager().SaveData({.kind = SaveKind::ProjectAlarms,
+                               .path = oldAlarms,
+                               .data = AlarmLine(4, "four"),
+                               .project = program.project.get()});
+    OpenHistory();
+    EXPECT_EQ(Column(7), "four");
 }
 
 TEST_F(LogWindows, TheHistorySortsFiltersMarksAndFindsATime)

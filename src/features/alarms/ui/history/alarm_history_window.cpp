@@ -5,6 +5,7 @@
 #include "common/format.h"
 #include "common/log/guarded.h"
 #include "common/log/service_message.h"
+#include "common/painted_waits.h"
 #include "common/prompts.h"
 #include "common/texts.h"
 #include "common/time/clock.h"
@@ -15,6 +16,7 @@
 #include "engine/project/model/project_locks.h"
 #include "engine/project/model/state/recorded_data.h"
 #include "engine/project/recording/texts.h"
+#include "engine/project/saving/save_manager.h"
 #include "engine/settings/startup/program_paths.h"
 #include "engine/texts.h"
 #include "features/alarms/ui/history/alarm_history_view.h"
@@ -34,6 +36,8 @@ constexpr QSize WindowSize(1024, 402);
 constexpr TimeValue EarliestClockTime = 10000;
 constexpr double DefaultSpanSeconds = 200000;
 constexpr TimeRange AllTimes{0, 0};
+constexpr double LongestSaveWaitSeconds = 5;
+constexpr int SavePollMilliseconds = 20;
 
 struct AlarmReading {
     AlarmHistory entries;
@@ -98,8 +102,21 @@ std::optional<TimeRange> AskRange(const CProject& project)
     return chosen ? std::optional(TimeRange{chosen->from, chosen->to}) : std::nullopt;
 }
 
+/// The latest alarms may still be on their way to the file. A disk that hangs is not waited for.
+void AwaitQueuedAlarms(const CProject& project)
+{
+    SaveManager& saves = TheSaveManager();
+    const std::uint64_t queued = saves.SaveMark();
+    const double end = GetPerformanceSeconds() + LongestSaveWaitSeconds;
+    const PaintedWaits waits(text::ScanningData);
+    while (saves.HasPendingSave(project, SaveKind::ProjectAlarms, queued) && GetPerformanceSeconds() < end &&
+           !waits.WasCancelled())
+        SleepMilliseconds(SavePollMilliseconds);
+}
+
 std::optional<LoadedAlarms> LoadProjectAlarms(CProject& project)
 {
+    AwaitQueuedAlarms(project);
     if (GetAlarmFiles(project).isEmpty()) {
         ServiceMessage(text::NoProjectAlarms);
         return std::nullopt;
