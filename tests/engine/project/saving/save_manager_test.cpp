@@ -166,12 +166,13 @@ TEST_F(Saving, WhoeverWaitsForThePassWaitsForOneWriteAndTheWindowsStayPainted)
     std::unique_lock lock(saver);
     std::jthread other([&] { const std::scoped_lock turn(saver); });
     const QDeadlineTimer end(10'000);
-    do {
+    do { // The other may begin to wait in the middle of a pass.
+        saver.Drain();
         for (int request = 0; request < Requests; ++request)
             Save("home/log", "x");
         saver.RunPass();
         saver.RunPass();
-    } while (saver.PendingCount() == 0 && !end.hasExpired());
+    } while (saver.PendingCount() != Requests - 1 && !end.hasExpired());
     EXPECT_EQ(saver.PendingCount(), Requests - 1u);
     EXPECT_TRUE(saver.Drain()) << "while somebody waits";
     lock.unlock();
