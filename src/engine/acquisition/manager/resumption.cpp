@@ -16,6 +16,7 @@
 #include "common/system/program_state.h"
 #include "common/time/clock.h"
 #include "engine/acquisition/engine/engine_views.h"
+#include "engine/acquisition/engine/scan_rules.h"
 #include "engine/acquisition/engine/zel.h"
 #include "engine/acquisition/manager/manager_windows.h"
 #include "engine/acquisition/manager/texts.h"
@@ -82,7 +83,7 @@ void WriteResumeFile(const RunningProjectList& projects, const std::vector<Resum
 {
     QByteArray content;
     for (const std::shared_ptr<CProject>& project : projects) {
-        if (!project->run.kind.HasAny({RunKind::Reference, RunKind::Test}))
+        if (!IsTestOrReferenceRun(*project))
             content +=
                 FormatStored("%s\r\n%d,0,0,0\r\n", ResumePathOf(*project), project->run.state.Has(RunState::Polling));
     }
@@ -214,10 +215,10 @@ void DAManager::UpdateRunningProjects(bool skipFile)
         const std::scoped_lock lock(m_resumeFileLock);
         // After the last project the file stays; an orderly end of the program deletes it.
         if (const auto projects = TheEngine().RunningProjects(); !projects->empty()) {
-            // Whoever has started one by hand may stop it for good.
+            // Whoever has started one by hand may stop it for good. A test only shows whether its devices answer.
             std::erase_if(m_awaitedProjects, [&](const ResumedProject& awaited) {
                 return std::ranges::any_of(*projects, [&](const std::shared_ptr<CProject>& project) {
-                    return IsSamePath(ResumePathOf(*project), awaited.path);
+                    return !IsTestOrReferenceRun(*project) && IsSamePath(ResumePathOf(*project), awaited.path);
                 });
             });
             WriteResumeFile(*projects, m_awaitedProjects);
@@ -292,7 +293,7 @@ void DAManager::StartWithLateDevices()
         const StartResult result =
             project ? Start({.project = project.get(), .unattended = true, .options = options}) : StartResult::Failed;
         m_resuming = false;
-        if (result == StartResult::Refused)
+        if (result == StartResult::Refused || result == StartResult::AlreadyRunning)
             continue;
         // One that is resumed has had its start.
         if (entry.isListed && result == StartResult::Started)

@@ -438,7 +438,8 @@ TEST_F(Manager, AServicesProjectWhoseDevicesComeLaterThanTheProgramIsStartedThen
     const auto desktop = qScopeGuard([] { SetServiceMode(false); });
     second.Answer(DEV_CMD_TEST_DEVICE, DEV_STATUS_ERROR);
     first.Answer(DEV_CMD_TEST_DEVICE, DEV_STATUS_ERROR);
-    WriteTestFile(ResumeFile(), SaveProjectOn(first, "Resumed").toLatin1() + "\r\n1,0,0,0\r\n");
+    const QString path = SaveProjectOn(first, "Resumed");
+    WriteTestFile(ResumeFile(), path.toLatin1() + "\r\n1,0,0,0\r\n");
     EXPECT_TRUE(manager.ResumeRunningProjects());
     ASSERT_TRUE((ProjectList{{{SaveProjectOn(second, "Listed")}}, TestPath("All.prl")}.Save()));
     EXPECT_FALSE(manager.StartProjectList(
@@ -453,6 +454,10 @@ TEST_F(Manager, AServicesProjectWhoseDevicesComeLaterThanTheProgramIsStartedThen
     EXPECT_EQ(nextMinute(), 0);
     EXPECT_EQ(TheMessageLog().Messages().size(), messages);
     first.Answer(DEV_CMD_TEST_DEVICE, DEV_STATUS_CONTINUE);
+    CProject& resumed = *FindLoadedProject(path);
+    ASSERT_TRUE(manager.StartTestMeasurement(resumed, true)) << "somebody looks whether they answer";
+    EXPECT_EQ(nextMinute(), 1);
+    manager.RemoveProject(resumed);
     EXPECT_EQ(nextMinute(), 1);
     second.Answer(DEV_CMD_TEST_DEVICE, DEV_STATUS_CONTINUE);
     TheAuditTrail().SetActive(true);
