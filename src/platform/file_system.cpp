@@ -109,6 +109,13 @@ bool CreateNativeFolders(const QByteArray& folder)
     return mkdir(folder.constData(), ACCESSPERMS) == 0 || (errno == EEXIST && StatusOf(folder)) || FailWith(errno);
 }
 
+/// Without links; empty if there is no such file.
+QByteArray RealName(const QString& path)
+{
+    const std::unique_ptr<char, decltype(&std::free)> real(realpath(NativeName(path).constData(), nullptr), &std::free);
+    return real.get();
+}
+
 } // namespace
 
 std::optional<FileStatus> GetFileStatus(const QString& path)
@@ -231,15 +238,19 @@ bool IsOnNetworkDrive(const QString& path)
 
 QString GetMountPoint(const QString& folder)
 {
-    const std::unique_ptr<char, decltype(&std::free)> real(realpath(NativeName(folder).constData(), nullptr),
-                                                           &std::free);
-    QByteArray name(real.get());
+    QByteArray name = RealName(folder);
     struct stat status, above;
     if (name.isEmpty() || stat(name.constData(), &status) != 0)
         return {};
     while (name.size() > 1 && stat(ParentOf(name).constData(), &above) == 0 && above.st_dev == status.st_dev)
         name = ParentOf(name);
     return QString::fromUtf8(name);
+}
+
+bool IsWithin(const QString& folder, const QString& upper)
+{
+    const QByteArray name = RealName(folder) + '/';
+    return name.startsWith(NativeName(upper) + '/');
 }
 
 } // namespace platform

@@ -22,14 +22,15 @@ void NoteDrive(const QString& folder)
 
 bool HasLostDrive(const QString& folder)
 {
-    const QString now = platform::GetMountPoint(ApplyPathSubstitutions(folder));
+    const QString real = ApplyPathSubstitutions(folder);
+    const QString now = platform::GetMountPoint(real);
     if (now.isEmpty())
         return false;
     std::unique_lock lock(mountPointsLock);
     const QString known = mountPoints[folder];
     lock.unlock();
-    // Whatever is mounted there instead is a drive, too.
-    if (known.size() > now.size() && known.startsWith(now) && platform::GetMountPoint(known) != known)
+    // Whatever is mounted there instead is a drive, too. A link may lead elsewhere by now.
+    if (known.size() > now.size() && platform::IsWithin(real, known) && platform::GetMountPoint(known) != known)
         return true;
     lock.lock();
     mountPoints[folder] = now;

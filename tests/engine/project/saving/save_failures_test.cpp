@@ -95,6 +95,25 @@ TEST_F(SaveFailure, ScansDoNotGoIntoTheFolderUnderAnUnmountedDrive)
     EXPECT_EQ(umount(home) + umount(drive), 0);
 }
 
+TEST_F(SaveFailure, AFolderThatIsLinkedElsewhereOnceItsDriveIsGoneIsUsed)
+{
+    if (unshare(CLONE_NEWNS) != 0 || mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) != 0)
+        GTEST_SKIP() << "needs the right to mount";
+    const QByteArray drive = TestPath("drive").toLocal8Bit();
+    QDir().mkpath(TestPath("drive"));
+    QDir().mkpath(TestPath("spare"));
+    ASSERT_EQ(mount("drive", drive, "tmpfs", 0, nullptr), 0);
+    ASSERT_TRUE(QDir().rmdir(TestPath("home")) && QFile::link(TestPath("drive"), TestPath("home")));
+    SaveScans("1111");
+    Attempt();
+    ASSERT_EQ(umount(drive), 0);
+    SaveScans("2222");
+    Attempt();
+    ASSERT_TRUE(QFile::remove(TestPath("home")) && QFile::link(TestPath("spare"), TestPath("home")));
+    Attempt();
+    EXPECT_EQ(Content("spare/Oven.dat"), "2222");
+}
+
 TEST_F(SaveFailure, DropsAProjectsDataBeyondItsBufferAndSaysSoOnce)
 {
     HomeVanishes();
