@@ -395,10 +395,19 @@ TEST_F(ThirdDialect, MissingRowsWaitForTheDriveThatHasTheirScans)
     statements.clear();
     logger.RunPass();
     EXPECT_THAT(statements.filter("(scantime,"), IsEmpty());
+    const TimeRange missing = project->remote.sqlReupload;
     project->saving.inAlternativeFolder = false;
     project->recorded.totalRange.first = first;
     logger.RunPass();
     EXPECT_GE(statements.filter("(scantime,").size(), 6);
+
+    project->remote.sqlReupload = missing;
+    project->saving.inAlternativeFolder = true;
+    project->recorded.totalRange.first = begin + 50;
+    statements.clear();
+    engine.clock.Advance(4 * SecondsPerDay);
+    logger.RunPass();
+    EXPECT_GE(statements.filter("(scantime,").size(), 3) << "the drive may never return";
 }
 
 TEST_F(ThirdDialect, WhatItHasNotTakenWhenTheProjectIsClosedFollowsOnceThatIsOpenAgain)

@@ -18,6 +18,7 @@ constexpr double OutageLeadSeconds = 10;
 /// For data to reach the file, and for further gaps to be filled.
 constexpr double SettlingSeconds = 120;
 constexpr double LongestRunSeconds = 20;
+constexpr double LongestWaitForDrive = 3 * SecondsPerDay;
 constexpr int RowPauseMilliseconds = 100;
 
 std::atomic<int> interruptions = 0;
@@ -42,10 +43,11 @@ void AdoptFilledGaps(CProject& project, LoggingService service)
     filled = {};
 }
 
-/// While the project's drive is away, nobody can read what was recorded there before.
+/// While the project's drive is away, nobody can read what was recorded there before. One that never returns must not
+/// hold back the rows of all later outages.
 bool IsWithinReach(const CProject& project, TimeRange range)
 {
-    if (!project.saving.inAlternativeFolder)
+    if (!project.saving.inAlternativeFolder || std::abs(GetLocalTimeSeconds() - range.last) > LongestWaitForDrive)
         return true;
     const std::scoped_lock lock(DataFileLock());
     const TimeValue first = project.recorded.totalRange.first;
