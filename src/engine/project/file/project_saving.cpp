@@ -5,6 +5,7 @@
 #include "common/files/crc_trailer.h"
 #include "common/files/file_content.h"
 #include "common/files/files.h"
+#include "common/files/lost_drives.h"
 #include "common/files/paths.h"
 #include "common/log/log.h"
 #include "common/log/service_message.h"
@@ -29,6 +30,7 @@
 #include "platform/stop_signal.h"
 
 #include <algorithm>
+#include <cerrno>
 
 namespace {
 
@@ -58,7 +60,9 @@ bool CanReplace(const QString& path)
 {
     bool canReplace = false;
     DoLongWork(SavingProject, BusyFlag::NoCancel, [&](const WorkReport&) {
-        canReplace = static_cast<bool>(platform::AtomicFile(ApplyPathSubstitutions(path)));
+        canReplace = HasLostDrive(GetFileDirectory(path))
+                         ? platform::FailWith(ENODEV)
+                         : static_cast<bool>(platform::AtomicFile(ApplyPathSubstitutions(path)));
     });
     return canReplace;
 }

@@ -19,6 +19,9 @@
 #include <QDir>
 #include <gtest/gtest.h>
 
+#include <sched.h>
+#include <sys/mount.h>
+
 #include <random>
 
 namespace {
@@ -468,6 +471,21 @@ TEST_F(ProjectFile, BackupsFollowAndAFailedSaveLeavesTheOldFile)
     EXPECT_EQ(ReadTestFile(TestPath("Plant.pro")), second);
     EXPECT_EQ(ReadTestFile(TestPath("Plant.bak")), second);
     EXPECT_TRUE(QDir(TestFolder()).entryList({".zelk-*"}, QDir::Files | QDir::Hidden).isEmpty());
+}
+
+TEST_F(ProjectFile, IsNotStoredInTheFolderUnderAnUnmountedDrive)
+{
+    if (unshare(CLONE_NEWNS) != 0 || mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) != 0)
+        GTEST_SKIP() << "needs the right to mount";
+    const QByteArray drive = TestPath("drive").toLocal8Bit();
+    QDir().mkpath(TestPath("drive"));
+    ASSERT_EQ(mount("drive", drive, "tmpfs", 0, nullptr), 0);
+    const auto project = MakeTestProject(1);
+    project->files.path = TestPath("drive/Plant.pro");
+    Saved(*project);
+    ASSERT_EQ(umount(drive), 0);
+    EXPECT_FALSE(SaveConfiguration(*project));
+    EXPECT_TRUE(QDir(TestPath("drive")).isEmpty());
 }
 
 TEST_F(ProjectFile, CopiesGetTheirOwnIdentity)
