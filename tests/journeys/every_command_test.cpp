@@ -517,6 +517,9 @@ protected:
     /// Opens the context menu there, if there is one.
     void UseContextMenu(const Spot& spot, const std::function<void(const std::vector<QAction*>& entries)>& use)
     {
+        // A trend has none while it is drawn.
+        if (const auto* trend = dynamic_cast<const GraphView*>(spot.widget.data()))
+            EXPECT_TRUE(QTest::qWaitFor([trend] { return !trend->State().redrawBusy; }, Patience));
         user.onMenu = [&use](QMenu& menu) { use(EntriesOf(menu)); };
         QTest::mouseClick(spot.widget, Qt::RightButton, {}, spot.place);
         QContextMenuEvent event(QContextMenuEvent::Mouse, spot.place, spot.widget->mapToGlobal(spot.place));
