@@ -42,6 +42,7 @@
 #include "features/alarms/online/server_alarms.h"
 #include "features/alarms/operator_changes.h"
 #include "features/batch/session/batch_manager.h"
+#include "features/batch/ui/batch_manager_sheet.h"
 #include "features/batch/ui/dialog_batch_input.h"
 #include "features/consumption/definitions.h"
 #include "features/project_editor/config_commit.h"
@@ -985,6 +986,24 @@ TEST_F(RemoteLink, TheCompanionLoadsStartsAndWatchesAProjectOfTheService)
         return file.blocks.size() > blocks + 20 && (file.blocks.back().values.front()->status & 0xF) == 0;
     }));
     EXPECT_EQ(service->Terminate(), 0);
+}
+
+TEST_F(RemoteLink, TheCompanionStartsABatchSessionThatItHasJustMade)
+{
+    StartService();
+    const ExampleFolder oven("0.05", {}, "oven");
+    StartDesktop(server->keyFile);
+    ASSERT_TRUE(Soon([] { return Connected<RemoteClient>().IsCompanionConnected() && IsEnabled(Cmd::NewSession); }));
+    DialogDriver windows;
+    ScriptedPrompts user;
+    user.files = {{oven.Path("Demo.pro")}, {server->Path("plant.bms")}};
+    windows.OnDialog([](QWidget& sheet) {
+        Click(sheet, BatchManagerSheet::IdAddUnit);
+        Click(sheet, IdOk);
+    });
+    ASSERT_TRUE(RunCommand(Cmd::NewSession));
+    ASSERT_TRUE(RunCommand(Cmd::StartSession));
+    EXPECT_TRUE(TheBatchManager().RemoteConnection()) << qPrintable(user.shown.join('\n'));
 }
 
 TEST_F(RemoteLink, ADeviceThatIsOnlySuspendedInTheServicesMeasurementStaysInTheTableAndCanBeResumed)

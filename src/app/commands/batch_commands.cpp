@@ -40,8 +40,10 @@ void PassSessionToService()
 
 void NewSession()
 {
-    if (Connected<SessionDialogs>().ConfigureNew())
-        Audit(AuditAction::BatchSessionCreated);
+    if (!Connected<SessionDialogs>().ConfigureNew())
+        return;
+    Audit(AuditAction::BatchSessionCreated);
+    PassSessionToService();
 }
 
 void LoadSession()
