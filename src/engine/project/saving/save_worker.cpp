@@ -185,7 +185,8 @@ void SaveWorker::WriteRequests(const std::atomic<int>& waiting)
 {
     WaitingRequests kept;
     int attempts = 0;
-    const auto mayGoOn = [&] { return attempts == 0 || (attempts < AttemptsPerPass && waiting == 0); };
+    bool hasDone = false; // Some are tried in vain at every pass.
+    const auto mayGoOn = [&] { return attempts < AttemptsPerPass && (!hasDone || waiting == 0); };
     for (auto request = m_queue.begin(); request != m_queue.end() && mayGoOn();) {
         const auto project = request->owner.lock();
         Outcome outcome = Outcome::Kept;
@@ -200,6 +201,7 @@ void SaveWorker::WriteRequests(const std::atomic<int>& waiting)
         } else {
             request = m_queue.erase(request);
             ++m_progress;
+            hasDone = true;
         }
     }
 }

@@ -17,7 +17,7 @@ public:
     {
     }
 
-    /// Leaves requests to the next pass once others wait for that lock, but writes at least one.
+    /// Once it has written one, it leaves the others to the next pass while somebody waits for that lock.
     void RunPass(const std::atomic<int>& waiting);
     /// Empties `incoming` into the queue.
     void TakeIn(SaveQueue& incoming);

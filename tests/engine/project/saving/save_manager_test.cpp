@@ -174,6 +174,13 @@ TEST_F(Saving, WhoeverWaitsForThePassWaitsForOneWriteAndTheWindowsStayPainted)
         saver.RunPass();
     } while (saver.PendingCount() != Requests - 1 && !end.hasExpired());
     EXPECT_EQ(saver.PendingCount(), Requests - 1u);
+    saver.Drain();
+    Save("away/alarms", "!", {}, SaveKind::ProjectAlarms);
+    Save("home/other", "x");
+    for (int pass = 0; pass < 5; ++pass)
+        saver.RunPass();
+    EXPECT_EQ(Content("home/other"), "x") << "behind lines that are tried at every pass";
+    QDir().mkpath(TestPath("away"));
     EXPECT_TRUE(saver.Drain()) << "while somebody waits";
     lock.unlock();
     other = {};
