@@ -646,6 +646,31 @@ TEST_F(Scripts, BesideAServiceManualValuesReachItAndTextsForOpcServersAreRefused
     SetProgramMode(ProgramMode::Normal);
 }
 
+TEST_F(Scripts, ASampleRateIsSentToTheServerUntilThatHasTakenIt)
+{
+    struct Server : RemoteClient {
+        bool ZClientSendMessage(int, ZServMessage message, const RemotePayload&) override
+        {
+            rates += message == ZSERV_MSG_REPLACE_PROJECT;
+            return true;
+        }
+        std::optional<RemotePayload> ZClientTakeMessage(const QUuid&, ZClientMessage) override
+        {
+            return RemotePayload{.value = rates == 1 ? 2 : 1}; // at first, its screen editor is open
+        }
+        int rates = 0;
+        Connection<RemoteClient> connection{*this};
+    } server;
+    project->settings.origin = ProjectOrigin::RemoteView;
+    const auto setRate = [&] {
+        Answer("SetSampleRate 0.5, 0");
+        return server.rates;
+    };
+    EXPECT_EQ(setRate(), 1);
+    EXPECT_EQ(setRate(), 2);
+    EXPECT_EQ(setRate(), 2);
+}
+
 TEST_F(Scripts, TimersRegistersAndStatisticsFollowTheMeasurement)
 {
     project->channels[1].settings.options.Set(ChannelOption::MathOn);

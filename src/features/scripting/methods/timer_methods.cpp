@@ -14,6 +14,9 @@
 #include "features/scripting/script_state.h"
 #include "features/scripting/script_windows.h"
 
+#include <QSet>
+#include <QUuid>
+
 #include <cmath>
 
 namespace script {
@@ -43,10 +46,16 @@ int SetSampleRate(CProject& project, float seconds, int)
         Connected<MeasurementControl>().ComputeDeviceSampleRate(project);
     Connected<ScriptWindows>().EditConfiguration(
         project, [&](ConfigSession& session) { ShowSampleRate(session, former, project.settings.interval); });
-    // A configuration window sends it with its other changes. Each message has everybody load the project anew.
-    const bool isNew = project.settings.interval.seconds != former.seconds;
-    if (isNew && project.IsRemoteView() && !HasServerRunScript(project))
-        ApiSaveProjectConfiguration(project);
+    if (!project.IsRemoteView() || HasServerRunScript(project))
+        return 0;
+    // A configuration window sends it with its other changes, unless it is cancelled. Each message has everybody load
+    // the project anew, so one that the server has taken is not repeated.
+    static QSet<QUuid> unsent;
+    const QUuid guid = project.settings.guid;
+    if (project.settings.interval.seconds != former.seconds)
+        unsent += guid;
+    if (unsent.contains(guid) && ApiSaveProjectConfiguration(project))
+        unsent -= guid;
     return 0;
 }
 
