@@ -76,16 +76,16 @@ void SetupWatch::ScanDone(const DriverCall& call, double exchangeSeconds, const 
     const double nextScan =
         now + PollInterval(call.device) - sinceStart + (call.device.synchronisedRecords ? RecordsCanWait : 0);
     m_questionSeconds = std::max(m_questionSeconds, ExchangesPerQuestion * exchangeSeconds);
-    if (now + m_questionSeconds >= nextScan) {
-        // It may have been slow by chance.
-        m_questionSeconds /= 2;
-        return;
-    }
     Start(call, nextScan, ask);
 }
 
 bool SetupWatch::Start(const DriverCall& call, double end, const Question& ask)
 {
+    if (GetPerformanceSeconds() + m_questionSeconds >= end) {
+        // It may have been slow by chance.
+        m_questionSeconds /= 2;
+        return false;
+    }
     const auto job = [=, this](const DriverCall& jobCall, const std::stop_token& stop) {
         AskWhileTimeIsLeft(jobCall, end, ask, stop);
         return true;

@@ -55,6 +55,7 @@ struct LinePoll : SteppedPoll {
         const RecorderReply reply = AskRecorder(call.index, "range");
         if (reply.kind == RecorderReply::Kind::None)
             return SetupAnswer::None;
+        SleepMilliseconds(std::exchange(setupDelay, 0));
         KeepsSetup(call, reply.IsAccepted());
         return SetupAnswer::Complete;
     }
@@ -64,6 +65,7 @@ struct LinePoll : SteppedPoll {
     QByteArrayList requests = {"a\n"};
     double scanTime = 0;
     bool canGoWithoutTheRest = false;
+    int setupDelay = 0; ///< Of the next answer about the setup, in milliseconds.
     int failures = 0;
     int gapsSeen = 0;
 };
@@ -575,6 +577,25 @@ TEST_F(SteppedPolls, AnInstrumentThatAnswersNoScanBehindTheQuestionIsSoonAskedNo
         EXPECT_TRUE(Eventually([this] { return !IsDeviceJobRunning(index); }));
     }
     EXPECT_EQ(poll.failures, 3);
+}
+
+TEST_F(SteppedPolls, AnInstrumentThatIsConnectedForItsScansIsAskedAgainAfterASlowAnswer)
+{
+    std::atomic<int> asked = 0;
+    peer.Serve([&asked](const QByteArray& request) {
+        const bool isQuestion = request == "range\r\n";
+        asked += isQuestion;
+        return isQuestion ? "E0\r\n" : "3\n";
+    });
+    Prepare({.asksForSetup = true}).setupDelay = 300;
+    device.sampleInterval = 1;
+    device.autoRun.openOnDemand = 1;
+    for (int minute = 0; minute < 5; ++minute) {
+        clock.Advance(61);
+        device.pollStep = 0;
+        EXPECT_TRUE(Eventually([this] { return Steps() == DEV_STATUS_DONE; }));
+    }
+    EXPECT_EQ(asked, 4);
 }
 
 TEST_F(SteppedPolls, AConnectionForEachRequestGoesToTheMovedPort)
