@@ -240,7 +240,8 @@ QString GetMountPoint(const QString& folder)
 {
     QByteArray name = RealName(folder);
     struct stat status, above;
-    if (name.isEmpty() || stat(name.constData(), &status) != 0)
+    // With the slash, an automounter mounts what it only shows so far.
+    if (name.isEmpty() || stat((name + '/').constData(), &status) != 0)
         return {};
     while (name.size() > 1 && stat(ParentOf(name).constData(), &above) == 0 && above.st_dev == status.st_dev)
         name = ParentOf(name);
