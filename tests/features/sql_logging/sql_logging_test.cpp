@@ -403,9 +403,12 @@ TEST_F(ThirdDialect, MissingRowsWaitForTheDriveThatHasTheirScans)
 
     project->remote.sqlReupload = missing;
     project->saving.inAlternativeFolder = true;
-    project->recorded.totalRange.first = begin + 50;
     statements.clear();
     engine.clock.Advance(4 * SecondsPerDay);
+    project->recorded.totalRange.first = GetLocalTimeSeconds() - 60;
+    logger.RunPass();
+    EXPECT_THAT(statements.filter("(scantime,"), IsEmpty()) << "the drive has only just gone";
+    project->recorded.totalRange.first = begin + 50;
     logger.RunPass();
     EXPECT_GE(statements.filter("(scantime,").size(), 3) << "the drive may never return";
 }

@@ -47,11 +47,13 @@ void AdoptFilledGaps(CProject& project, LoggingService service)
 /// hold back the rows of all later outages.
 bool IsWithinReach(const CProject& project, TimeRange range)
 {
-    if (!project.saving.inAlternativeFolder || std::abs(GetLocalTimeSeconds() - range.last) > LongestWaitForDrive)
+    if (!project.saving.inAlternativeFolder)
         return true;
     const std::scoped_lock lock(DataFileLock());
-    const TimeValue first = project.recorded.totalRange.first;
-    return first > 0 && first <= range.first;
+    const TimeValue first = project.recorded.totalRange.first; // when the drive went away
+    // Old scans may be sent long after they were recorded, and then wait for the drive as well.
+    const double waited = std::abs(GetLocalTimeSeconds() - std::max(first, range.last));
+    return first > 0 && (first <= range.first || waited > LongestWaitForDrive);
 }
 
 /// It stays, so that an end of the program in the midst of a run still finds it.
