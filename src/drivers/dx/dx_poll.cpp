@@ -113,20 +113,24 @@ bool DXPoll::Recover(const DriverCall& call, std::stop_token stop)
 
 SetupAnswer DXPoll::AskForSetup(const DriverCall& call, int question)
 {
+    // They may have been read again since the last question.
+    std::vector<DeviceChannelInfo> channels = call.device.channelInfo;
+    const int inputs = CountDXInputs(call, channels);
     if (question == 0) {
-        m_listed.assign(call.device.channelInfo.size(), {});
-        if (ReadDXChannelTable(call, m_listed) == DEV_STATUS_ERROR)
+        std::vector<DeviceChannelInfo> listed(channels.size());
+        if (ReadDXChannelTable(call, listed) == DEV_STATUS_ERROR)
             return SetupAnswer::None;
-        KeepsChannelTable(call, m_listed);
-    } else {
-        std::vector<DeviceChannelInfo> listed = call.device.channelInfo;
-        const int input = question - 1;
-        listed[input] = m_listed[input];
-        if (!ReadDXLogScale(call, input, listed[input]))
+        KeepsChannelTable(call, listed);
+    } else if (question <= inputs) {
+        DeviceChannelInfo& channel = channels[question - 1];
+        // The answer changes nothing where the range is a linear one now.
+        if (channel.kind == DXLogScale16)
+            channel.kind = DXValue16;
+        if (!ReadDXLogScale(call, question - 1, channel))
             return SetupAnswer::None;
-        KeepsWholeChannelTable(call, listed);
+        KeepsWholeChannelTable(call, channels);
     }
-    return question < CountDXInputs(call, m_listed) ? SetupAnswer::Partial : SetupAnswer::Complete;
+    return question < inputs ? SetupAnswer::Partial : SetupAnswer::Complete;
 }
 
 bool DXPoll::FillGap(const DriverCall& call, const std::stop_token& stop) const

@@ -30,9 +30,8 @@ private:
     bool FetchScans(const DriverCall& call, TimeRange missed, GapScans& gap) const;
 
     const double m_start;
-    double m_lastScan;                       ///< On the clock that nobody sets.
-    int m_failedFills = 0;                   ///< In a row.
-    std::vector<DeviceChannelInfo> m_listed; ///< What the recorder has told of its channels since the last scans.
+    double m_lastScan;     ///< On the clock that nobody sets.
+    int m_failedFills = 0; ///< In a row.
     QByteArray m_command;
     qsizetype m_longestReply = 0;
     double m_scanInterval = 0;

@@ -1,6 +1,7 @@
 #include "common/time/clock.h"
 #include "common/time/time_text.h"
 #include "drivers/kit/device_jobs.h"
+#include "drivers/kit/management/device_editing.h"
 #include "dx_rig.h"
 #include "engine/devices/connection/device_suspension.h"
 #include "engine/devices/connection/network_links.h"
@@ -241,14 +242,15 @@ TEST_F(DXPolls, ARangeThatIsChangedBetweenTwoScansLeavesNoReadingWithTheOldScale
     } cases[] = {
         {{.number = 1}, {.number = 1, .decimals = 3}},
         {logarithmic, {.number = 1, .range = "6VLog,0,6000,-4,4"}},
+        {logarithmic, {.number = 1}},
         {{.number = 1}, {.number = 1, .decimals = 3}, {{"FE 1", "E1 300 Not now\r\n"}}},
     };
     recorder.channels = {{1}, {2}};
     Connect();
-    for (const auto& [before, after, answers] : cases) {
-        SCOPED_TRACE(&before - &cases[0].before);
+    for (int number = 0; const auto& [before, after, answers] : cases) {
+        SCOPED_TRACE(++number);
         Edit([&](DXRecorder& each) { each.channels[0] = before; });
-        const auto project = engine.MakeProject(index, Format("Range %d", after.decimals + !answers.isEmpty()));
+        const auto project = engine.MakeProject(index, Format("Range %d", number));
         ASSERT_EQ(engine.Start(*project), StartResult::Started) << user.shown.join('\n').toStdString();
         Edit([&](DXRecorder& each) { each.answers = answers; });
         Scan(*project, 3);
@@ -259,6 +261,25 @@ TEST_F(DXPolls, ARangeThatIsChangedBetweenTwoScansLeavesNoReadingWithTheOldScale
         EXPECT_EQ(project->channels[0].run.current.IsValid(), !answers.isEmpty());
         EXPECT_NEAR(GetLocalTimeSeconds() - start, 12, 0.5) << "a scan was lost";
         engine.Stop(*project);
+    }
+}
+
+TEST_F(DXPolls, ChannelsThatAreReadAgainAmidTheQuestionsAboutThemAreComparedAsTheyAreNow)
+{
+    recorder.channels = {{1}, {2}, {3}};
+    Connect();
+    const auto project = engine.MakeProject(index);
+    ASSERT_EQ(engine.Start(*project), StartResult::Started) << user.shown.join('\n').toStdString();
+    const std::vector<DXRecorder::Channel> changes[] = {{{1}, {2}, {.number = 3, .decimals = 3}}, {{1}}};
+    for (const std::vector<DXRecorder::Channel>& changed : changes) {
+        SCOPED_TRACE(changed.size());
+        Edit([](DXRecorder& each) { each.answers = {{"SR 3", ""}}; });
+        Scan(*project, 15);
+        Edit([&](DXRecorder& each) { each.answers = {}, each.channels = changed; });
+        QueryDeviceInfo(index);
+        Scan(*project, 65);
+        EXPECT_TRUE(project->channels[0].run.current.IsValid());
+        EXPECT_THAT(LoggedMessageKinds(), IsEmpty());
     }
 }
 
