@@ -358,7 +358,9 @@ DeviceStatus SteppedPoll::AwaitReply(const DriverCall& call)
         m_lateReplies.NoteBadReply();
         return FailAttempt(call, m_reply == Reply::Invalid ? PollError::InvalidReply : PollError::IncompleteReply);
     }
-    m_lateReplies.NoteAnswer(std::max(GetPerformanceSeconds() - m_requestTime - m_request.extraSeconds, 0.0));
+    const double seconds = GetPerformanceSeconds() - m_requestTime;
+    m_longestExchange = std::max(m_longestExchange, seconds);
+    m_lateReplies.NoteAnswer(std::max(seconds - m_request.extraSeconds, 0.0));
     // The next reply may have come in the same piece.
     const int surplus = static_cast<int>(received.sliced(length).trimmed().size());
     const bool isOwed = m_lateReplies.IsReplyOwed();
@@ -434,7 +436,7 @@ DeviceStatus SteppedPoll::Deliver(const DriverCall& call)
     Finish(call, DEV_STATUS_DONE);
     ScanDone(call);
     if (m_rules.asksForSetup)
-        m_setupWatch.ScanDone(call, GetPerformanceSeconds() - m_requestTime, SetupQuestion());
+        m_setupWatch.ScanDone(call, std::exchange(m_longestExchange, 0), SetupQuestion());
     m_lastDeliveryTime = call.own.requestTime;
     m_missedScans = false;
     return DEV_STATUS_DONE;

@@ -162,7 +162,8 @@ private:
     int m_number = 0;
     Request m_request;
     double m_requestTime = 0;
-    QByteArrayView m_unsent; ///< Of a text with markers.
+    double m_longestExchange = 0; ///< Of the scan, in seconds.
+    QByteArrayView m_unsent;      ///< Of a text with markers.
     double m_markerPause = 0;
     qsizetype m_bytesSeen = 0;
     Reply m_reply = Reply::Incomplete;

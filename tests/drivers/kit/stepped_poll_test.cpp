@@ -557,6 +557,19 @@ TEST_F(SteppedPolls, TheSetupIsAskedForOnlyWhenNothingElseHasToWait)
     EXPECT_EQ(asked, 8) << "it does not answer that";
 }
 
+TEST_F(SteppedPolls, TheSlowestRequestOfAScanTellsWhetherTheSetupCanBeAskedForInTime)
+{
+    Prepare({.asksForSetup = true}).requests = {"a\n", "b\n"};
+    device.sampleInterval = 1;
+    device.callStart = GetLocalTimeSeconds();
+    Answer("a\n", "");
+    clock.Advance(0.4);
+    peer.Write("1\n");
+    Answer("b\n", "2\n");
+    EXPECT_EQ(Outcome(), DEV_STATUS_DONE);
+    EXPECT_FALSE(IsDeviceJobRunning(index));
+}
+
 TEST_F(SteppedPolls, AnInstrumentThatAnswersNoScanBehindTheQuestionIsSoonAskedNoMore)
 {
     bool wasAsked = false;
