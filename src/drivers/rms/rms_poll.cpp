@@ -16,6 +16,7 @@ constexpr QByteArrayView ReplyStart("\x00\x01\x00\x00", 4);
 constexpr int FunctionPosition = 7;
 /// Of the code before each value.
 constexpr int QuantityPositions[] = {15, 21};
+constexpr int NoQuantity = 0;
 constexpr int ValueOffset = 2;
 constexpr int ValueSize = 4;
 
@@ -52,9 +53,10 @@ SteppedPoll::Reply RMSPoll::TakeReply(const DriverCall& call, int, QByteArrayVie
         const int position = QuantityPositions[channel - 1];
         if (position + ValueOffset + ValueSize > size)
             break;
-        // The logger's probe can be exchanged for one that measures something else.
-        if (static_cast<std::uint8_t>(data[position]) != quantities[channel]) {
-            isSame = false;
+        // The logger's probe can be exchanged for one that measures something else. One that is only away may come
+        // back.
+        if (const int quantity = static_cast<std::uint8_t>(data[position]); quantity != quantities[channel]) {
+            isSame = isSame && quantity == NoQuantity;
             continue;
         }
         const DeviceScanValue value = DecodeRMSValue(data.sliced(position + ValueOffset, ValueSize));

@@ -7,6 +7,7 @@
 #include "drivers/rms/rms_logger.h"
 #include "drivers/rms/rms_logger_simulator.h"
 #include "drivers/rms/rms_reports.h"
+#include "engine/acquisition/engine/zel.h"
 #include "engine/devices/commands/command_processor.h"
 #include "engine/devices/config/device_config_file.h"
 #include "engine/devices/config/local_config.h"
@@ -148,10 +149,15 @@ TEST_F(RMS, AnotherProbeGivesNoValuesToTheChannelsOfTheOneBefore)
     ASSERT_EQ(SendDeviceCommand(DEV_CMD_PREPARE_MEASUREMENT, index), DEV_STATUS_CONTINUE);
     ASSERT_EQ(PollDevice(index), DEV_STATUS_DONE);
     EXPECT_EQ(ScanText(GetDevice(index)), "Bat%:(4) rH%:45.5 T°C:21.25");
-    {
+    const auto plugIn = [this](const QList<quint8>& codes) {
         const std::scoped_lock lock(logger.mutex);
-        logger.codes = {33, 2}; // pressure in place of humidity
-    }
+        logger.codes = codes;
+    };
+    plugIn({0, 2});
+    ASSERT_EQ(PollDevice(index), DEV_STATUS_DONE);
+    EXPECT_EQ(ScanText(GetDevice(index)), "Bat%:(4) rH%:(4) T°C:21.25");
+    EXPECT_FALSE(TheEngine().channelsUnknown[index]) << "the temperature goes on, and the humidity may come back";
+    plugIn({33, 2}); // pressure in place of humidity
     ASSERT_EQ(PollDevice(index), DEV_STATUS_DONE);
     EXPECT_EQ(ScanText(GetDevice(index)), "Bat%:(4) rH%:(4) T°C:21.25");
     EXPECT_THAT(LoggedMessageKinds(), ElementsAre(MessageKind::DeviceConfigurationReadError));
