@@ -50,6 +50,7 @@
 #include "features/remote/ui/file_requester.h"
 #include "features/remote/ui/zserv_project_dialog.h"
 #include "features/screens/ui/window/status_window_bar.h"
+#include "features/value_windows/ui/bar/bar_dialogs.h"
 #include "features/value_windows/ui/bar/bar_view.h"
 #include "features/window_layouts/project_window_manager.h"
 #include "platform/io/tcp_socket.h"
@@ -1141,7 +1142,6 @@ TEST_F(RemoteLink, AChannelThatSomebodyElseInsertsLeavesTheWindowsOfAClientOnThe
                                   LiveWindowOptions<BarViewSettings>{bars, {}}));
     Connected<WindowLayouts>().AddLayout(View().get(), "Mine");
 
-    const std::shared_ptr<CProject> heldByDialog = View();
     const auto edited = MakeProject(OpenKind::Hidden);
     ASSERT_EQ(OpenProject(*edited, server->Path("Demo.pro")), ProjectOpenResult::Opened);
     Channel added;
@@ -1149,16 +1149,24 @@ TEST_F(RemoteLink, AChannelThatSomebodyElseInsertsLeavesTheWindowsOfAClientOnThe
     added.settings.uniqueId = 99;
     ASSERT_TRUE(InsertProjectChannels(*edited, 0, 1, [&](int) { return added; }));
     ASSERT_EQ(SaveProjectFile(*edited, {.targetPath = TestPath("edited.pro")}), SaveResult::Saved);
-    ASSERT_TRUE(Connected<RemoteClient>().ZClientSendMessage(0, ZSERV_MSG_REPLACE_PROJECT,
-                                                             {.projectGuid = View()->settings.serverGuid,
-                                                              .value = 3,
-                                                              .text = ReadTestFile(TestPath("edited.pro")),
-                                                              .binary = true}));
-    const auto firstBar = [] {
+    DialogDriver windows;
+    windows.OnDialog([&](QWidget& dialog) {
+        EXPECT_TRUE(Connected<RemoteClient>().ZClientSendMessage(0, ZSERV_MSG_REPLACE_PROJECT,
+                                                                 {.projectGuid = View()->settings.serverGuid,
+                                                                  .value = 3,
+                                                                  .text = ReadTestFile(TestPath("edited.pro")),
+                                                                  .binary = true}));
+        EXPECT_TRUE(Soon([] { return View() && View()->channels.Count() == 13; }));
+        Click(dialog, BarGraphConfigDialog::IdChannelColors);
+        Click(dialog, IdOk);
+    });
+    ASSERT_TRUE(RunCommand(BarView::ConfigureWindow));
+    const auto shownBars = [] {
         const auto* view = View() ? dynamic_cast<BarView*>(FindViewOfKind(View().get(), WindowKind::Bar)) : nullptr;
-        return view ? view->CurrentSettings().items.at(0).channel : 0;
+        return view ? view->CurrentSettings() : BarViewSettings{.items = {{.channel = 0}}};
     };
-    ASSERT_TRUE(Soon([&] { return View() && View()->channels.Count() == 13 && firstBar() != 0; }));
+    const auto firstBar = [&] { return shownBars().items.at(0).channel; };
+    EXPECT_TRUE(Soon([&] { return shownBars().useChannelColor; })) << "what the dialog was left with";
     EXPECT_EQ(firstBar(), 3);
     EXPECT_EQ(GetFileBaseName(View()->files.displayPath), "Demo");
     ASSERT_TRUE(Connected<WindowLayouts>().ShowLayoutByName(View().get(), "Mine"));

@@ -23,6 +23,7 @@
 #include "features/plc_editor/ui/plc_editor_frame.h"
 #include "features/printing/ui/designer/layout_frame.h"
 #include "features/remote/modem/ui/modem_feature.h"
+#include "features/window_layouts/ui/open_dialogs.h"
 #include "toolkit/frames/mdi_client.h"
 #include "toolkit/frames/mdi_frame.h"
 #include "toolkit/frames/x_view.h"
@@ -239,6 +240,7 @@ void CMainFrame::OnFrameActivated(MDIFrame& /*frame*/)
 void CMainFrame::OnFrameClosed(MDIFrame& frame)
 {
     m_projectWindows.NoteClosedView(frame.View());
+    PassOnOpenDialog(frame);
 }
 
 void CMainFrame::RegisterWindow(QWidget& window)

@@ -114,19 +114,8 @@ bool RenumberWindowChannels(std::vector<PWMLayoutInfo>& layouts, const std::func
     bool found = false;
     for (PWMLayoutInfo& layout : layouts) {
         for (PWMBaseInfo& window : layout.windows) {
-            if (!isMeant(window))
-                continue;
-            RenumberChannels(window.headlines, renumber);
-            const bool hasHeadlines = !window.headlines.title.isEmpty() || !window.headlines.infoBar.text.isEmpty();
-            found |= hasHeadlines && !layout.foreign;
-            std::visit(
-                [&](auto& settings) {
-                    if constexpr (requires { RenumberChannels(settings, renumber); }) {
-                        RenumberChannels(settings, renumber);
-                        found |= !layout.foreign;
-                    }
-                },
-                window.settings);
+            if (isMeant(window))
+                found |= RenumberChannels(window, renumber) && !layout.foreign;
         }
     }
     return found;

@@ -14,6 +14,7 @@
 #include "engine/project/model/channels/project_channels.h"
 #include "engine/project/model/project.h"
 #include "engine/project/recording/reading/data_file_state.h"
+#include "engine/project/windows/window_channels.h"
 #include "engine/settings/users/user_access.h"
 #include "engine/settings/users/users.h"
 #include "features/consumption/ui/ra_view.h"
@@ -366,26 +367,49 @@ private:
 
 } // namespace
 
+std::optional<PWMBaseInfo> CaptureWindow(XView& view, const MDIFrame& frame)
+{
+    PWMBaseInfo window{.kind = view.viewKind};
+    if (!CaptureSettings(view, window))
+        return std::nullopt;
+    if (const std::shared_ptr<CProject> owner = view.Project()) {
+        window.projectPath = owner->files.path;
+        window.projectGuid = owner->IsRemoteView() ? owner->settings.serverGuid : owner->settings.guid;
+    }
+    window.placement = ToRelative(frame.RestoredGeometry());
+    window.showState = frame.isMinimized()   ? FrameShowState::Minimized
+                       : frame.isMaximized() ? FrameShowState::Maximized
+                                             : FrameShowState::Normal;
+    return window;
+}
+
 std::vector<PWMBaseInfo> CaptureWindows(const CProject* project)
 {
     std::vector<PWMBaseInfo> windows;
     for (XView* view : AllViews()) {
         const MDIFrame* frame = OwnFrameOf(*view);
         const std::shared_ptr<CProject> owner = view->Project();
-        PWMBaseInfo window{.kind = view->viewKind};
-        if (!frame || (project && owner && owner.get() != project) || !CaptureSettings(*view, window))
+        if (!frame || (project && owner && owner.get() != project))
             continue;
-        if (owner) {
-            window.projectPath = owner->files.path;
-            window.projectGuid = owner->IsRemoteView() ? owner->settings.serverGuid : owner->settings.guid;
-        }
-        window.placement = ToRelative(frame->RestoredGeometry());
-        window.showState = frame->isMinimized()   ? FrameShowState::Minimized
-                           : frame->isMaximized() ? FrameShowState::Maximized
-                                                  : FrameShowState::Normal;
-        windows.push_back(std::move(window));
+        if (std::optional<PWMBaseInfo> window = CaptureWindow(*view, *frame))
+            windows.push_back(std::move(*window));
     }
     return windows;
+}
+
+bool RenumberChannels(PWMBaseInfo& window, const ChannelRenumbering& renumber)
+{
+    RenumberChannels(window.headlines, renumber);
+    bool found = !window.headlines.title.isEmpty() || !window.headlines.infoBar.text.isEmpty();
+    std::visit(
+        [&](auto& settings) {
+            if constexpr (requires { RenumberChannels(settings, renumber); }) {
+                RenumberChannels(settings, renumber);
+                found = true;
+            }
+        },
+        window.settings);
+    return found;
 }
 
 void ShowLayout(PWMLayoutInfo layout, const LayoutShowing& showing)

@@ -3,12 +3,20 @@
 // Between the open windows and the records of a layout. GUI thread only.
 
 #include "common/time/calendar.h"
+#include "engine/project/model/channels/formula_references.h"
 #include "features/window_layouts/layout_records.h"
 
 class CProject;
+class MDIFrame;
+class XView;
 
+/// Nothing for a window that layouts do not keep.
+std::optional<PWMBaseInfo> CaptureWindow(XView& view, const MDIFrame& frame);
 /// The program-wide windows, and those of the project or, without one, of all projects.
 std::vector<PWMBaseInfo> CaptureWindows(const CProject* project);
+
+/// False when it names no channels.
+bool RenumberChannels(PWMBaseInfo& window, const ChannelRenumbering& renumber);
 
 struct LayoutShowing {
     CProject* project = nullptr;         ///< takes the place of the projects that the records name
