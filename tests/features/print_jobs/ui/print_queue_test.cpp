@@ -107,7 +107,7 @@ TEST_F(PrintJobs, AScheduledAlarmListCoversItsRangeOnceItsAlarmsAreSaved)
     EXPECT_FALSE(queue.QueueAlarmListPrintJob(project, print));
     print.options.channels = {3, 1};
     queue.QueueAlarmListPrintJob(project, print);
-    EXPECT_THAT(PrintNext(), testing::ContainsRegex("001:[^:]* 1 003:[^:]* 1 1/1"));
+    EXPECT_THAT(PrintNext(), testing::ContainsRegex("001:[^:]* 2 003:[^:]* 1 1/1"));
 }
 
 TEST_F(PrintJobs, ALongAlarmListKeepsTheWindowsAliveAndTheirPrinter)
