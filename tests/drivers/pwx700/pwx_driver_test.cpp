@@ -232,7 +232,7 @@ TEST_F(PWX700, FillsTheGapOfAnOutage)
             // Its thread would wait on the test's clock, and so set it forward.
             gaps.Stop();
             // The clock must not outrun a logger that is there.
-            while (GetDevice(index).pollStart && !isAway) {
+            while ((GetDevice(index).pollStart || IsDeviceJobRunning(index)) && !isAway) {
                 std::this_thread::sleep_for(std::chrono::milliseconds(1));
                 engine.clock.Advance(0.001);
                 engine.Pass();
