@@ -110,19 +110,33 @@ std::vector<WaitingPrintout>& WaitingPrintouts()
     return printouts;
 }
 
+TimeValue RangeStart(const PrintRange& range, const ScheduleInfo& schedule)
+{
+    return std::floor(ComputeRelativeStartTime(range.mode == PrintRangeMode::Last, range.count,
+                                               static_cast<RelativeTimeUnit>(range.unit), schedule.previousRun));
+}
+
 void AddStatistics(CProject& project, int index, TimeValue now)
 {
     const ScheduledStatisticPrint& entry = project.settings.automation.scheduledStatisticPrints[index];
-    const PrintRange& range = entry.options.range;
-    const TimeValue from =
-        std::floor(ComputeRelativeStartTime(range.mode == PrintRangeMode::Last, range.count,
-                                            static_cast<RelativeTimeUnit>(range.unit), entry.schedule.previousRun));
+    const TimeValue from = RangeStart(entry.options.range, entry.schedule);
     const TimeValue to = now - RangeEndMargin;
     WriteTrace(FormatDateTime(from) + '-' + FormatDateTime(to));
     const auto queue = [options = entry.options, from, to](CProject& printed) {
         Connected<PrintQueue>().QueueStatisticsPrintJob(printed, options, {from, to}, {});
     };
     WaitingPrintouts().push_back({project.weak_from_this(), {from, 0}, queue});
+}
+
+void AddAlarmList(CProject& project, int index, TimeValue now)
+{
+    ScheduledAlarmPrint print = project.settings.automation.scheduledAlarmPrints[index];
+    AlarmPrintOptions& options = print.options;
+    options.spanStart = RangeStart(options.range, print.schedule);
+    options.spanEnd = now - RangeEndMargin;
+    options.range.mode = PrintRangeMode::ExplicitSpan;
+    const auto queue = [print](CProject& printed) { Connected<PrintQueue>().QueueAlarmListPrintJob(printed, print); };
+    WaitingPrintouts().push_back({project.weak_from_this(), {options.spanStart, 0}, queue});
 }
 
 void AddReport(CProject& project, const DueReport& due)
@@ -201,15 +215,14 @@ void RunScheduledJobs(CProject& project)
     const DueJobs due = TakeDueJobs(project, now);
     for (const int index : due.statistics)
         AddStatistics(project, index, now);
+    for (const int index : due.alarmLists)
+        AddAlarmList(project, index, now);
     for (const DueReport& report : due.reports)
         AddReport(project, report);
     const std::vector<WaitingPrintout> printouts = TakeCompletePrintouts(project);
-    const bool hasPrintouts = !printouts.empty() || !due.alarmLists.empty();
+    const bool hasPrintouts = !printouts.empty();
     if (hasPrintouts || due.exportLine)
         PrepareRecordedData(project);
-    for (const int index : due.alarmLists)
-        Connected<PrintQueue>().QueueAlarmListPrintJob(project,
-                                                       project.settings.automation.scheduledAlarmPrints[index]);
     Queue(project, printouts);
     if (due.exportLine)
         SaveExportData(project);

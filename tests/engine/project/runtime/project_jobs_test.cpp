@@ -57,6 +57,11 @@ TEST(ScheduledJobs, PrintoutsAndReportsCoverTheirPeriods)
             ranges.push_back({range.first, range.last});
             return true;
         }
+        bool QueueAlarmListPrintJob(CProject&, const ScheduledAlarmPrint& print) override
+        {
+            alarmLists.push_back({print.options.spanStart, print.options.spanEnd});
+            return true;
+        }
         void QueueRAReportJob(CProject& project, int report, TimeValue from, TimeValue to) override
         {
             names += project.settings.reports.at(report).name;
@@ -65,6 +70,7 @@ TEST(ScheduledJobs, PrintoutsAndReportsCoverTheirPeriods)
         std::vector<DueReport> TakeDueReports(CProject&, TimeValue) override { return std::exchange(due, {}); }
         std::vector<DueReport> due;
         std::vector<std::pair<TimeValue, TimeValue>> ranges;
+        std::vector<std::pair<TimeValue, TimeValue>> alarmLists;
         QStringList names;
     } recorder;
     const Connection<PrintQueue> printing(recorder);
@@ -129,15 +135,21 @@ TEST(ScheduledJobs, PrintoutsAndReportsCoverTheirPeriods)
     EXPECT_EQ(recorder.ranges.back().first, TimeAt(2025, 3, 30, 9) - SecondsPerDay);
 
     const std::pair lastHour(TimeAt(2025, 3, 30, 12), TimeAt(2025, 3, 30, 13) - 0.01);
+    ScheduledAlarmPrint& alarmPrint = project->settings.automation.scheduledAlarmPrints[0];
+    alarmPrint.enabled = alarmPrint.schedule.entries[0].enabled = true;
+    alarmPrint.schedule.entries[0].hour = 13;
+    alarmPrint.schedule.Reset(lastHour.first);
     project->saving.inAlternativeFolder = true;
     project->recorded.totalRange = {lastHour.first + 60, lastHour.second};
     clock.Set(TimeAt(2025, 3, 30, 13));
     RunScheduledJobs(*project);
     EXPECT_NE(recorder.ranges.back(), lastHour) << "its first minute is away";
+    EXPECT_TRUE(recorder.alarmLists.empty());
     project->saving.inAlternativeFolder = false;
     clock.Advance(1);
     RunScheduledJobs(*project);
     EXPECT_EQ(recorder.ranges.back(), lastHour);
+    EXPECT_EQ(recorder.alarmLists, std::vector{lastHour});
 }
 
 TEST(StatusWindowAlarms, AnLedOfSeveralChannelsBlinksUntilAcknowledged)
