@@ -18,9 +18,12 @@
 #include "features/remote/server/zserv_request.h"
 #include "features/screens/button_actions.h"
 #include "features/screens/client_buttons.h"
+#include "platform/lock_file.h"
 #include "support/batch_rig.h"
 #include "support/file_size_limit.h"
 #include "support/logged_in_user.h"
+
+#include <thread>
 
 namespace {
 
@@ -389,6 +392,22 @@ TEST_F(Session, WithTheBatchFolderGoneFilesWaitInTheAlternativeFolderAndComeHome
     EXPECT_EQ(QDir(folder).entryList(QDir::Files), (QStringList{"Bread_1.baf", "Bread_2.baf"}));
     EXPECT_THAT(ValuesIn(Listed()[1].path), ElementsAre(2, 2, 2, 2));
     EXPECT_THAT(QDir(TestPath("alt")).entryList({"*.baf", "*.INF"}), testing::IsEmpty());
+}
+
+TEST_F(Session, TheListOfWaitingFilesKeepsWhatAServiceAndItsDesktopAddAtTheSameTime)
+{
+    UseAlternativeFolder();
+    ASSERT_TRUE(AddBatchRecoveryEntry(database, "first.baf", "first.baf"));
+    platform::LockFile turn;
+    ASSERT_TRUE(turn.TryLock(TestPath("#batchrecovery.lock")));
+    std::jthread other([&turn, list = ReadTestFile(BatchRecoveryFileName())] {
+        std::this_thread::sleep_for(std::chrono::milliseconds(50));
+        WriteTestFile(BatchRecoveryFileName(), list + list);
+        turn.Unlock();
+    });
+    EXPECT_TRUE(AddBatchRecoveryEntry(database, "third.baf", "third.baf"));
+    other.join();
+    EXPECT_EQ(ReadTestFile(BatchRecoveryFileName()).count('\n'), 3 * 4);
 }
 
 TEST_F(Session, WithoutAnAlternativeFolderTheBatchIsFiledWhenItsFolderIsBack)

@@ -6,6 +6,8 @@
 #include "common/files/numbered_file_name.h"
 #include "common/files/paths.h"
 #include "common/strings/hex_text.h"
+#include "common/system/program_folders.h"
+#include "common/time/waits.h"
 #include "engine/devices/ports/network.h"
 #include "engine/project/file/file_names.h"
 #include "engine/project/model/project.h"
@@ -15,6 +17,7 @@
 #include "features/batch/file/batch_packing.h"
 #include "features/batch/file/batch_paths.h"
 #include "features/batch/file/batch_writer.h"
+#include "platform/lock_file.h"
 
 #include <mutex>
 
@@ -23,9 +26,24 @@ namespace {
 constexpr int LinesPerEntry = 4;
 /// The save thread has other files to write.
 constexpr double LockSeconds = 0.2;
+constexpr double LongestTurnSeconds = 2;
 
-/// Keeps the writer of the list and its reader apart.
-std::mutex listLock;
+/// Keeps those who change the list apart, also a service and its desktop.
+class ListTurn {
+public:
+    ListTurn()
+    {
+        const QString path = JoinPath(GetProgramFolders().work, "#batchrecovery.lock");
+        WaitUntil(
+            [&] { return m_file.TryLock(path) || platform::LastFileError() != platform::FileError::SharingViolation; },
+            LongestTurnSeconds);
+    }
+
+private:
+    static inline std::mutex mutex;
+    const std::scoped_lock<std::mutex> m_lock{mutex};
+    platform::LockFile m_file;
+};
 
 struct RecoveryEntry {
     QString database;
@@ -36,7 +54,6 @@ struct RecoveryEntry {
 
 std::optional<RecoveryEntry> ReadFirstEntry(const QString& listFile)
 {
-    const std::scoped_lock lock(listLock);
     const QByteArrayList lines = ReadFileToBuffer(listFile).split('\n');
     if (lines.size() <= LinesPerEntry)
         return std::nullopt;
@@ -46,7 +63,7 @@ std::optional<RecoveryEntry> ReadFirstEntry(const QString& listFile)
 
 void RemoveFirstEntry(const QString& listFile, const RecoveryEntry& entry)
 {
-    const std::scoped_lock lock(listLock);
+    const ListTurn turn;
     const std::optional<QByteArray> list = ReadWholeFile(listFile);
     // A service and its desktop may have worked on the same one.
     if (!list || !list->startsWith(entry.lines))
@@ -100,7 +117,7 @@ QString BatchRecoveryFileName()
 bool AddBatchRecoveryEntry(const QString& databasePath, const QString& writtenPath, const QString& targetPath)
 {
     const QString listFile = BatchRecoveryFileName();
-    const std::scoped_lock lock(listLock);
+    const ListTurn turn;
     std::optional<QByteArray> list = FileExists(listFile) ? ReadWholeFile(listFile) : QByteArray();
     if (!list)
         return false;
