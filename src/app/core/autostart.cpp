@@ -174,6 +174,7 @@ void LoadConfiguredSession(const BatchSettings& settings)
         WriteJournal("The batch session is missing: " + settings.sessionFile);
         AddDeviceMessage(MessageKind::ProjectLoadError, settings.sessionFile);
         Connected<MessageLogWindow>().Show();
+        Connected<BatchSession>().AwaitConfiguredSession();
         return;
     }
     BatchSession& session = Connected<BatchSession>();

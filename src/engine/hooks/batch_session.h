@@ -62,6 +62,8 @@ public:
     virtual void WriteAutostartFile() {}
     /// False while the session's file cannot be reached. The record must stay then, and it is tried again every minute.
     virtual bool RestoreAutostartSessions() { return true; }
+    /// The drive of the session that the settings name comes later than the program. It is tried again every minute.
+    virtual void AwaitConfiguredSession() {}
     /// The program is about to end, and its next start is to go on with the batches: none is ended from now on.
     virtual void KeepForNextStart() {}
     virtual void OnMainTimer() {}

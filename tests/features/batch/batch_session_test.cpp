@@ -510,6 +510,22 @@ TEST_F(Session, ASessionWhoseDriveComesLaterThanTheProgramGoesOnWithItsBatch)
     EXPECT_THAT(ValuesIn(Listed()[0].path), testing::AllOf(testing::SizeIs(testing::Ge(5)), Each(1)));
 }
 
+TEST_F(Session, TheConfiguredSessionStartsOnceItsDriveIsThere)
+{
+    ChangeSettings([this](BaseConfigInfo& settings) {
+        settings.batch.loadSessionAtStart = settings.batch.startSession = true;
+        settings.batch.sessionFile = session.file;
+    });
+    manager.AwaitConfiguredSession();
+    Run(61);
+    EXPECT_FALSE(manager.IsLoaded());
+    ASSERT_TRUE(session.Save());
+    Run(61);
+    EXPECT_TRUE(manager.IsActive());
+    Run(2);
+    EXPECT_TRUE(oven->IsMeasuring());
+}
+
 TEST_F(Session, ABatchThatEndsWhileItsProjectIsAwayIsCompletedWhenTheProjectReturns)
 {
     UseAlternativeFolder();

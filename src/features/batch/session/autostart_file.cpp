@@ -9,7 +9,9 @@
 #include "engine/acquisition/manager/da_manager.h"
 #include "engine/acquisition/manager/unattended_start.h"
 #include "engine/project/model/project.h"
+#include "engine/project/runtime/start_checks.h"
 #include "engine/settings/messages/messages.h"
+#include "engine/settings/program/settings.h"
 #include "engine/settings/startup/program_paths.h"
 #include "features/batch/batch_windows.h"
 #include "features/batch/session/batch_manager.h"
@@ -108,6 +110,17 @@ bool BatchManager::RestoreAutostartSessions()
     PublishChanges();
     FileEndedBatches();
     return true;
+}
+
+void BatchManager::TryConfiguredSession()
+{
+    const BriefNotes notes;
+    m_lastRetry = GetPerformanceSeconds();
+    const BatchSettings settings = Settings()->batch;
+    m_configuredAwaited = settings.loadSessionAtStart && !FileExists(settings.sessionFile);
+    const bool mayStart = settings.startSession && TheStartState().autostartAnswer != AutostartAnswer::Refused;
+    if (settings.loadSessionAtStart && !m_configuredAwaited && Load(settings.sessionFile) && mayStart)
+        StartSession();
 }
 
 /// A unit whose project cannot be started keeps its batches, and is tried again every minute.

@@ -100,7 +100,7 @@ void BatchManager::Replace(BatchSessionInfo session)
     m_sentStatus.clear();
     m_autostartText.clear();
     m_keptForNextStart = false;
-    m_restoreAwaited = false;
+    m_restoreAwaited = m_configuredAwaited = false;
     m_masksChanged = false;
 }
 
@@ -343,6 +343,8 @@ void BatchManager::OnMainTimer()
     const bool retryDue = GetPerformanceSeconds() - m_lastRetry >= RetrySeconds;
     if (m_restoreAwaited && retryDue)
         RestoreAutostartSessions();
+    else if (m_configuredAwaited && retryDue)
+        TryConfiguredSession();
     else if (IsActive()) {
         if (retryDue) {
             m_lastRetry = GetPerformanceSeconds();

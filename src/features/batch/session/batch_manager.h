@@ -117,6 +117,7 @@ public:
     // The next start of the program
     void WriteAutostartFile() override;
     bool RestoreAutostartSessions() override;
+    void AwaitConfiguredSession() override { m_configuredAwaited = true; }
     void KeepForNextStart() override;
 
     bool IsLoaded() const override { return !Snapshot()->file.isEmpty(); }
@@ -152,6 +153,7 @@ private:
     void WaitForBatch(int unit);
     void WatchUnits(bool retryDue);
     void ResumeUnit(int unit, const QString& projectPath);
+    void TryConfiguredSession();
 
     BatchPrepareResult TakeInputs(CProject& project, int unit, const BatchActor& actor, const QString& batchText);
     void ApplyInputs(CProject& project, int unit);
@@ -177,6 +179,7 @@ private:
     bool m_changingSession = false;
     bool m_restoring = false;
     bool m_restoreAwaited = false; ///< the session to go on with cannot be reached yet
+    bool m_configuredAwaited = false;
     bool m_filing = false;
     bool m_keptForNextStart = false; ///< the program is ending, and its batches are not
     double m_lastRetry = 0;
