@@ -40,6 +40,7 @@
 
 #include <algorithm>
 #include <functional>
+#include <optional>
 
 namespace {
 
@@ -290,8 +291,11 @@ void DAManager::StartWithLateDevices()
         // Whoever has closed it meanwhile does not want it any more.
         const std::shared_ptr<CProject> project = FindLoadedProject(entry.path);
         m_resuming = !entry.isListed;
+        // Or a series would not go on in its last file, but might replace its first one.
+        std::optional<SeveralStarts> unattended(std::in_place, m_loadingProjects);
         const StartResult result =
             project ? Start({.project = project.get(), .unattended = true, .options = options}) : StartResult::Failed;
+        unattended.reset();
         m_resuming = false;
         if (result == StartResult::Refused || result == StartResult::AlreadyRunning)
             continue;

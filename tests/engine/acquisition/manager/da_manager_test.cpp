@@ -467,6 +467,33 @@ TEST_F(Manager, AServicesProjectWhoseDevicesComeLaterThanTheProgramIsStartedThen
         std::ranges::count(TheAuditTrail().RecentRecords(), AuditAction::MeasurementStarted, &AuditRecord::action), 1);
 }
 
+TEST_F(Manager, ASeriesOfAServiceLosesNoFileWhileItsDevicesAreAwaited)
+{
+    SetServiceMode(true);
+    const auto desktop = qScopeGuard([] { SetServiceMode(false); });
+    const QString path = SaveProjectOn(first, "Series", [](ProjectSettings& settings) {
+        settings.autoFile = {.mode = AutoFileMode::Extended, .startNumber = 1, .endNumber = 2, .restartNumber = 1};
+        settings.format.blockCrc = false;
+    });
+    const std::shared_ptr<CProject> project = OpenProjectDocument(path);
+    InitScanDevices(*project);
+    for (const int number : {1, 2}) {
+        QByteArray block(project->layout.blockLength, '\0');
+        StoreLe(block.data(), GetLocalTimeSeconds() - 100 + number);
+        WriteTestFile(MakeSubDataFileName(path, Format("0000%d", number)), block);
+    }
+    ASSERT_TRUE((ProjectList{{{path}}, TestPath("All.prl")}.Save()));
+    first.Answer(DEV_CMD_TEST_DEVICE, DEV_STATUS_ERROR);
+    EXPECT_FALSE(manager.StartProjectList({.path = TestPath("All.prl"), .autostart = true}));
+    clock.Advance(61);
+    manager.StartAwaitedProjects();
+    EXPECT_TRUE(QFile::exists(MakeSubDataFileName(path, "00001")));
+    first.Answer(DEV_CMD_TEST_DEVICE, DEV_STATUS_CONTINUE);
+    clock.Advance(61);
+    manager.StartAwaitedProjects();
+    EXPECT_EQ(project->autoFiles.number, 2) << "as when they come in time";
+}
+
 TEST_F(Manager, AfterSmartQuitTheUserIsAskedAboutASilentDeviceWhenAllOthersMeasure)
 {
     struct : EngineViews {
