@@ -34,7 +34,7 @@ ChannelEventHome& HomeOf(const CProject& project)
 }
 
 struct WaitingEvent {
-    std::weak_ptr<const CProject> project;
+    QUuid project; ///< Whoever saves a server's configuration has its views opened anew.
     int channelId = 0;
     ChannelEventInfo event;
     double nextTry = 0;
@@ -66,7 +66,7 @@ bool AddAndStore(CProject& project, Channel& channel, ChannelEventInfo event)
     const bool elsewhere = LivesElsewhere(project);
     const auto reservation = elsewhere ? HomeOf(project).Fetch(project) : Granted;
     if (project.IsRemoteView() && reservation == InUse)
-        waitingEvents.push_back({project.weak_from_this(), channel.settings.uniqueId, std::move(event),
+        waitingEvents.push_back({project.settings.guid, channel.settings.uniqueId, std::move(event),
                                  GetPerformanceSeconds() + RetrySeconds});
     if (project.IsRemoteView() && reservation != Granted)
         return reservation == InUse;
@@ -131,7 +131,7 @@ bool AddEventBetweenEdits(CProject& project, Channel& channel, ChannelEventInfo 
 {
     if (!IsBeingEdited(project))
         return AddAndStore(project, channel, std::move(event));
-    waitingEvents.push_back({project.weak_from_this(), channel.settings.uniqueId, std::move(event)});
+    waitingEvents.push_back({project.settings.guid, channel.settings.uniqueId, std::move(event)});
     return true;
 }
 
@@ -142,11 +142,10 @@ void AddWaitingEvents(CProject& project)
     std::vector<WaitingEvent> due;
     const double now = GetPerformanceSeconds();
     std::erase_if(waitingEvents, [&](WaitingEvent& waiting) {
-        const std::shared_ptr<const CProject> owner = waiting.project.lock();
-        const bool isDue = owner.get() == &project && now >= waiting.nextTry;
+        const bool isDue = waiting.project == project.settings.guid && now >= waiting.nextTry;
         if (isDue)
             due.push_back(std::move(waiting));
-        return !owner || isDue;
+        return isDue;
     });
     for (WaitingEvent& waiting : due) {
         if (Channel* channel = FindChannelById(project, waiting.channelId))

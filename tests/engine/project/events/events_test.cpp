@@ -1,3 +1,4 @@
+#include "common/connector.h"
 #include "common/files/crc_trailer.h"
 #include "common/files/file_content.h"
 #include "common/files/files.h"
@@ -165,6 +166,34 @@ TEST(ChannelEvents, ThoseOfScriptsWaitForTheUserWhoIsEditing)
     // A remote user has gone without a word.
     project->events.eventEditStart = GetPerformanceSeconds() - 1801;
     EXPECT_TRUE(ChannelEventEdit::Begin(*project));
+}
+
+TEST(ChannelEvents, ThoseThatWaitForAServerOutliveItsView)
+{
+    TestClock clock;
+    struct : ChannelEventHome {
+        Reservation Fetch(CProject&) override { return isInUse ? Reservation::InUse : Reservation::Granted; }
+        bool Store(CProject&) override { return true; }
+        bool isInUse = true;
+    } server;
+    const Connection<ChannelEventHome> connection(server);
+    const auto openView = [guid = QUuid::createUuid()] {
+        const auto view = MakeTestProject();
+        view->settings.guid = guid;
+        view->settings.origin = ProjectOrigin::RemoteView;
+        return view;
+    };
+    {
+        const auto view = openView();
+        EXPECT_TRUE(AddEventBetweenEdits(*view, view->channels[1], Event(5, "script")));
+    }
+    // Somebody has saved the configuration.
+    const auto view = openView();
+    server.isInUse = false;
+    clock.Advance(6);
+    AddWaitingEvents(*view);
+    ASSERT_EQ(view->channels[1].events.size(), 1);
+    EXPECT_EQ(view->channels[1].events[0].text, "script");
 }
 
 TEST(ChannelEvents, BadFilesLoseNothing)
