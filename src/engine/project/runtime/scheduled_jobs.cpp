@@ -27,6 +27,7 @@
 #include <algorithm>
 #include <cmath>
 #include <functional>
+#include <mutex>
 
 namespace {
 
@@ -110,6 +111,9 @@ std::vector<WaitingPrintout>& WaitingPrintouts()
     return printouts;
 }
 
+std::mutex arrivalLock;
+std::vector<WaitingPrintout> arrived; ///< from any thread
+
 TimeValue RangeStart(const PrintRange& range, const ScheduleInfo& schedule)
 {
     return std::floor(ComputeRelativeStartTime(range.mode == PrintRangeMode::Last, range.count,
@@ -174,6 +178,10 @@ bool LacksDataAtHome(const CProject& project, TimeValue start)
 
 std::vector<WaitingPrintout> TakeCompletePrintouts(CProject& project)
 {
+    {
+        const std::scoped_lock lock(arrivalLock);
+        std::ranges::move(std::exchange(arrived, {}), std::back_inserter(WaitingPrintouts()));
+    }
     std::vector<WaitingPrintout> complete;
     std::erase_if(WaitingPrintouts(), [&](const WaitingPrintout& printout) {
         const std::shared_ptr<CProject> owner = printout.project.lock();
@@ -232,6 +240,12 @@ void RunScheduledJobs(CProject& project)
         const ProjectLock lock(project);
         SaveOnlineRecoveryParameters(project);
     }
+}
+
+void QueueOnceInReach(CProject& project, TimeValue start, const std::function<void(CProject&)>& queue)
+{
+    const std::scoped_lock lock(arrivalLock);
+    arrived.push_back({project.weak_from_this(), {start, 0}, queue});
 }
 
 void ResetSchedules(CProject& project, TimeValue time, bool setFileStart)

@@ -4,6 +4,7 @@
 
 #include "engine/settings/schedule_info.h"
 
+#include <functional>
 #include <map>
 
 class CProject;
@@ -11,6 +12,10 @@ struct BaseConfigInfo;
 
 /// For every main tick; works once in a second of the clock. GUI thread.
 void RunScheduledJobs(CProject& project);
+
+/// Has one of those ticks call `queue`, which queues printouts of what was recorded from `start` on: at the latest when
+/// the measurement ends, but not while its beginning is on a drive that is away. Any thread.
+void QueueOnceInReach(CProject& project, TimeValue start, const std::function<void(CProject&)>& queue);
 
 /// Lets all schedules count from `time`; 0 stands for the start of the measurement. With `setFileStart` it also
 /// becomes the start of the current automatic file. Any thread.

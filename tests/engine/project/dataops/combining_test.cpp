@@ -1,4 +1,5 @@
 #include "dataops_fixture.h"
+#include "engine/hooks/print_queue.h"
 #include "engine/hooks/script_host.h"
 #include "engine/project/dataops/combining/home_project.h"
 #include "engine/project/dataops/combining/leftovers.h"
@@ -9,6 +10,7 @@
 #include "engine/project/file/relocation.h"
 #include "engine/project/model/state/save_target.h"
 #include "engine/project/recording/autofiles/series_order.h"
+#include "engine/project/runtime/scheduled_jobs.h"
 #include "engine/project/saving/project_upkeep.h"
 #include "engine/project/saving/replaced_files.h"
 #include "engine/settings/program/settings.h"
@@ -149,6 +151,49 @@ TEST_P(Combining, AProjectComesHomeWithAllItRecorded)
     EXPECT_EQ(ReadTestFile(TestPath("Plant.irdx")), "images");
     EXPECT_EQ(ReadTestFile(TestPath("Plant.abak")), "standing alarms");
     EXPECT_EQ(QDir(TestPath("alt")).entryList({"Plant*"}), QStringList());
+}
+
+TEST_P(Combining, AFileThatWasBegunAtHomeIsPrintedOnceItIsWhole)
+{
+    struct Printing : PrintQueue {
+        bool QueueStatisticsPrintJob(CProject&, const StatisticPrintOptions&, TimeRange, const QString& file) override
+        {
+            files += GetFileTitleAfterTilde(file, false);
+            return true;
+        }
+        bool QueueAlarmListPrintJob(CProject&, const ScheduledAlarmPrint& print) override
+        {
+            alarmLists.emplace_back(print.options.spanStart, print.options.spanEnd);
+            return true;
+        }
+        QStringList files;
+        std::vector<std::pair<TimeValue, TimeValue>> alarmLists;
+        Connection<PrintQueue> connection{*this};
+    } printing;
+    UseNumberedAutoFiles();
+    project->settings.automation.flags = {AUTOMATION_STATISTIC_AT_AUTOFILE, AUTOMATION_ALARM_AT_AUTOFILE};
+    PrepareSaved();
+    project->run.startTime = Start;
+    project->run.state.Set(RunState::Polling);
+    RecordScans(0, 10);
+    Relocate();
+    RecordScans(10, 10);
+    project->recording.lastSaveTime = Start + 19;
+    NextAutoFile();
+    RecordScans(20, 10);
+    RunScheduledJobs(*project);
+    EXPECT_EQ(printing.files, QStringList());
+    project->recording.lastSaveTime = Start + 29;
+    NextAutoFile();
+    RecordScans(30, 10);
+    EXPECT_EQ(printing.files, QStringList{"00001"});
+
+    ASSERT_TRUE(ReturnProjectHome(*project));
+    clock.Advance(1);
+    RunScheduledJobs(*project);
+    EXPECT_EQ(printing.files, (QStringList{"00001", "00000"}));
+    EXPECT_EQ(printing.alarmLists,
+              (std::vector<std::pair<TimeValue, TimeValue>>{{Start + 20, Start + 29}, {Start, Start + 19}}));
 }
 
 TEST_P(Combining, AFileThatASeriesReplacedWhileAwayBringsNoOldScansBack)

@@ -28,6 +28,7 @@
 #include "engine/project/recording/format/data_file_index.h"
 #include "engine/project/recording/writing/save_data.h"
 #include "engine/project/runtime/printouts.h"
+#include "engine/project/runtime/scheduled_jobs.h"
 #include "engine/project/saving/save_manager.h"
 #include "engine/project/scan/daf_buffers.h"
 #include "engine/project/thermal/image_file_names.h"
@@ -272,6 +273,7 @@ struct FinishedFile {
     QString path;
     QString name;
     TimeValue start = 0;
+    TimeValue lastSaveTime = 0;
 };
 
 void QueueAlarmList(CProject& project, const FinishedFile& file)
@@ -280,7 +282,18 @@ void QueueAlarmList(CProject& project, const FinishedFile& file)
     const DataFileTimes times = GetDataFileTimes(project, file.path);
     QueueAlarmPrintout(project, PrintAtAutoFile,
                        {times.blockCount > 0 ? times.range.first : file.start,
-                        std::max<TimeValue>(times.range.last, project.recording.lastSaveTime)});
+                        std::max<TimeValue>(times.range.last, file.lastSaveTime)});
+}
+
+void QueuePrintouts(CProject& project, const FinishedFile& file, const QString& dataFile)
+{
+    const AutomationFlags automation = project.settings.automation.flags;
+    if (automation.Has(AUTOMATION_GRAPHIC_AT_AUTOFILE))
+        QueueGraphicPrintout(project, PrintAtAutoFile, dataFile);
+    if (automation.Has(AUTOMATION_STATISTIC_AT_AUTOFILE))
+        QueueStatisticsPrintout(project, PrintAtAutoFile, dataFile);
+    if (automation.Has(AUTOMATION_ALARM_AT_AUTOFILE))
+        QueueAlarmList(project, file);
 }
 
 void FollowUp(CProject& project, const FinishedFile& file)
@@ -289,16 +302,15 @@ void FollowUp(CProject& project, const FinishedFile& file)
     project.autoFiles.recordName = GetFileTitleAfterTilde(file.path, false);
     if (project.run.condition.Has(ProjectState::FillingRestartGap))
         return;
-    const AutomationFlags automation = project.settings.automation.flags;
     Connected<ScriptHost>().CallScriptEvent(project, ScriptEvent::AutoFileCompleted, {.readsSavedData = true});
-    if (automation.Has(AUTOMATION_EXPORT_AT_AUTOFILE))
+    if (project.settings.automation.flags.Has(AUTOMATION_EXPORT_AT_AUTOFILE))
         Connected<AutomaticExport>().QueueExport(project, file.path);
-    if (automation.Has(AUTOMATION_GRAPHIC_AT_AUTOFILE))
-        QueueGraphicPrintout(project, PrintAtAutoFile, file.path);
-    if (automation.Has(AUTOMATION_STATISTIC_AT_AUTOFILE))
-        QueueStatisticsPrintout(project, PrintAtAutoFile, file.path);
-    if (automation.Has(AUTOMATION_ALARM_AT_AUTOFILE))
-        QueueAlarmList(project, file);
+    if (project.saving.inAlternativeFolder && HasFile(ListFilesAtHome(project), file.path)) {
+        // By its name, as the project will have come home.
+        QueueOnceInReach(project, file.start, [file](CProject& whole) { QueuePrintouts(whole, file, file.name); });
+    } else {
+        QueuePrintouts(project, file, file.path);
+    }
     if (project.settings.electronicRecords.enabled) {
         const std::scoped_lock lock(AutoFileListLock());
         project.autoFiles.pendingRecords.push_back({file.name});
@@ -321,7 +333,8 @@ bool ChangeFile(CProject& project, TimeValue now, bool followUp)
     AutoFileState& files = project.autoFiles;
     Mark(ChangeStep::Count);
     const FinishedFile old{project.files.onlineDataFile, files.onlineName,
-                           std::max<TimeValue>(files.fileStartTime, project.run.startTime)};
+                           std::max<TimeValue>(files.fileStartTime, project.run.startTime),
+                           project.recording.lastSaveTime};
     files.lastChangeTime = WholeSeconds(now);
     const bool goesOn = AdvanceNumber(project);
     Mark(ChangeStep::Flush);
