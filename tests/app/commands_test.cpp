@@ -22,6 +22,7 @@
 #include "features/alarms/operator_changes.h"
 #include "features/alarms/ui/settings/alarm_controls.h"
 #include "features/value_windows/ui/bar/bar_view.h"
+#include "features/value_windows/ui/solo/solo_dialog.h"
 #include "features/value_windows/ui/solo/solo_view.h"
 #include "support/audit_lines.h"
 #include "support/logged_in_user.h"
@@ -29,6 +30,7 @@
 #include "support/scripted_prompts.h"
 #include "support/ui/dialog_driver.h"
 #include "support/ui/running_program.h"
+#include "toolkit/dialogs/select_lines_dialog.h"
 #include "toolkit/lists/x_list_ctrl.h"
 #include "workbench/dialogs/channel_selection_dialog.h"
 #include "workbench/main/command_dialogs.h"
@@ -212,6 +214,17 @@ TEST_F(Commands, ADialogFollowsItsChannelsWhenSomebodyElseInsertsOne)
     user.OnDialog(insertAndAccept);
     ASSERT_TRUE(RunCommand(SoloView::Properties));
     EXPECT_THAT(dynamic_cast<SoloView&>(*ActiveXView()).CurrentSettings().tiles, testing::ElementsAre(1));
+    user.OnDialog([&](QWidget& dialog) {
+            insertFirst();
+            Click(dialog, DialogSoloWindowSettings::IdChannels);
+            Click(dialog, IdOk);
+        })
+        .OnDialog([](QWidget& dialog) {
+            Type(dialog, XSelectDialog::IdEdit, "4");
+            Click(dialog, XSelectDialog::IdSelect);
+        });
+    ASSERT_TRUE(RunCommand(SoloView::Properties));
+    EXPECT_THAT(dynamic_cast<SoloView&>(*ActiveXView()).CurrentSettings().tiles, testing::ElementsAre(3));
 }
 
 TEST_F(Commands, AnOperatorsAlarmChangesAreCheckedAuditedAndSaved)

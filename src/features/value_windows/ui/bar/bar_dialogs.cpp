@@ -3,6 +3,7 @@
 #include "common/texts.h"
 #include "engine/project/groups/channel_groups.h"
 #include "engine/project/model/channels/project_channels.h"
+#include "engine/project/windows/window_channels.h"
 #include "features/value_windows/ui/live/grid_fields.h"
 #include "features/value_windows/ui/live/texts.h"
 #include "workbench/groups/group_manager.h"
@@ -45,7 +46,7 @@ BarGraphItemDialog::BarGraphItemDialog(const CProject& project, BarViewItemInfo&
 }
 
 BarGraphConfigDialog::BarGraphConfigDialog(CProject& project, BarViewSettings& settings)
-    : XDialog("Bargraph window configuration")
+    : XDialog("Bargraph window configuration"), m_settings(settings), m_edited(project)
 {
     SetHelpContext(text::BarWindowTopic.id);
     Form form = Body();
@@ -60,6 +61,7 @@ BarGraphConfigDialog::BarGraphConfigDialog(CProject& project, BarViewSettings& s
     swatch.Colour(IdColor, {}, settings.barColor).EnabledIf([mode] { return mode->Index() == 0; });
     swatch.Stretch();
     const auto chooseGroup = [this, &project, grid] {
+        FollowChannels();
         const std::vector<std::uint8_t> chosen = SelectChannelsByGroup(project);
         if (std::ranges::count(chosen, 1) == 0)
             return;
@@ -73,4 +75,12 @@ BarGraphConfigDialog::BarGraphConfigDialog(CProject& project, BarViewSettings& s
         grid.lines->setCurrentIndex(proposal.lines - 1);
     };
     form.Button(IdFromGroup, "Initialize from group...", chooseGroup).SetEnabled(HasChannelGroups(project));
+}
+
+void BarGraphConfigDialog::FollowChannels()
+{
+    if (const auto renumber = m_edited.TakeRenumbering()) {
+        RenumberChannels(m_settings, *renumber);
+        RenumberPositions(groupChannels, *renumber);
+    }
 }

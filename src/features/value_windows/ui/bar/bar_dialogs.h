@@ -1,5 +1,6 @@
 #pragma once
 
+#include "engine/project/model/channels/channel_renumbering.h"
 #include "engine/project/windows/live_settings.h"
 #include "toolkit/dialogs/x_dialog.h"
 
@@ -30,8 +31,15 @@ public:
 
     BarGraphConfigDialog(CProject& project, BarViewSettings& settings);
 
+    /// Others may insert or remove channels while the dialog is open.
+    void FollowChannels();
+
     /// The 0-based positions of the channels that were chosen by group; empty for none.
     std::vector<int> groupChannels;
+
+private:
+    BarViewSettings& m_settings;
+    EditedChannels m_edited;
 };
 
 /// The grid that suits so many bars.

@@ -172,14 +172,10 @@ void BarView::mouseDoubleClickEvent(QMouseEvent* event)
 void BarView::EditWindow()
 {
     BarViewSettings edited = m_settings;
-    EditedChannels channels(m_project);
     BarGraphConfigDialog dialog(m_project, edited);
     if (dialog.DoModal() != IdOk)
         return;
-    if (const auto renumber = channels.TakeRenumbering()) {
-        RenumberChannels(edited, *renumber);
-        RenumberPositions(dialog.groupChannels, *renumber);
-    }
+    dialog.FollowChannels();
     m_settings = edited;
     if (!dialog.groupChannels.empty())
         TakeGroup(dialog.groupChannels);

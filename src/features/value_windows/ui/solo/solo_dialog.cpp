@@ -2,6 +2,7 @@
 
 #include "engine/project/groups/channel_groups.h"
 #include "engine/project/model/project.h"
+#include "engine/project/windows/window_channels.h"
 #include "features/value_windows/ui/live/grid_fields.h"
 #include "features/value_windows/ui/live/texts.h"
 #include "toolkit/dialogs/select_lines_dialog.h"
@@ -10,7 +11,7 @@
 #include "workbench/groups/group_manager.h"
 
 DialogSoloWindowSettings::DialogSoloWindowSettings(CProject& project, SoloViewSettings initial)
-    : XDialog("Settings for SoloWindow"), settings(std::move(initial))
+    : XDialog("Settings for SoloWindow"), settings(std::move(initial)), m_edited(project)
 {
     SetHelpContext(text::SoloWindowTopic.id);
     Form digital = Body().Group("Digital:");
@@ -26,8 +27,19 @@ DialogSoloWindowSettings::DialogSoloWindowSettings(CProject& project, SoloViewSe
     description.Check(IdComment, "Comment", FlagBit(settings.titles, TileTitle::Comment));
 }
 
+void DialogSoloWindowSettings::FollowChannels()
+{
+    const auto renumber = m_edited.TakeRenumbering();
+    if (!renumber)
+        return;
+    RenumberChannels(settings, *renumber);
+    if (chosenChannels)
+        RenumberPositions(*chosenChannels, *renumber);
+}
+
 void DialogSoloWindowSettings::ChooseChannels(CProject& project)
 {
+    FollowChannels();
     SelectLinesOptions options;
     if (HasChannelGroups(project))
         options.extraButtonText = text::Group;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "engine/project/model/channels/channel_renumbering.h"
 #include "engine/project/windows/live_settings.h"
 #include "toolkit/dialogs/x_dialog.h"
 
@@ -17,10 +18,15 @@ public:
 
     DialogSoloWindowSettings(CProject& project, SoloViewSettings initial);
 
+    /// Others may insert or remove channels while the dialog is open.
+    void FollowChannels();
+
     SoloViewSettings settings;
     /// 0-based positions, once the user has chosen channels.
     std::optional<std::vector<int>> chosenChannels;
 
 private:
     void ChooseChannels(CProject& project);
+
+    EditedChannels m_edited;
 };

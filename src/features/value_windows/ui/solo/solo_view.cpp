@@ -1,7 +1,6 @@
 #include "features/value_windows/ui/solo/solo_view.h"
 
 #include "engine/project/model/channels/channel_ops.h"
-#include "engine/project/model/channels/channel_renumbering.h"
 #include "engine/project/model/channels/project_channels.h"
 #include "engine/project/model/project.h"
 #include "features/value_windows/ui/live/texts.h"
@@ -164,15 +163,10 @@ void SoloView::mouseDoubleClickEvent(QMouseEvent* event)
 
 void SoloView::EditProperties()
 {
-    EditedChannels channels(m_project);
     DialogSoloWindowSettings dialog(m_project, m_settings);
     if (dialog.DoModal() != IdOk)
         return;
-    if (const auto renumber = channels.TakeRenumbering()) {
-        RenumberChannels(dialog.settings, *renumber);
-        if (dialog.chosenChannels)
-            RenumberPositions(*dialog.chosenChannels, *renumber);
-    }
+    dialog.FollowChannels();
     m_settings = dialog.settings;
     if (dialog.chosenChannels) {
         m_settings.tiles = *dialog.chosenChannels;
