@@ -51,6 +51,9 @@
 
 namespace {
 
+constexpr char OldReferences[] =
+    "The reference measurements of this project are in an old format. Delete them and open the project again "
+    "before you measure with it.";
 constexpr float VersionTolerance = 0.01f;
 constexpr double LayoutDelaySeconds = 1;
 constexpr double TestWindowShare = 2.0 / 3;
@@ -151,6 +154,10 @@ StartResult CheckProjectKind(const CProject& project, bool silent)
     }
 
     TraceMarker(project, "PM6");
+    // Else a project without data has had its format brought up to date as it was opened.
+    if (settings.format.indexType == IndexType::WholeSeconds && !HasAnyData(project) &&
+        FileExists(GetDerivedFileName(project)))
+        return Refuse(OldReferences, silent);
     if (!formatsFit)
         return Refuse(LoadResourceText(text::UnfitDataFormats), silent);
     if (!triggerFound)

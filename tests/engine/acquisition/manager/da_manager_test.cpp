@@ -304,6 +304,12 @@ TEST_F(Manager, ASilentStartLogsWhyItWasRefused)
          "Trigger device not found in any project channel"},
         {[](CProject& p) { p.channels[1].settings.specifier = 9; },
          "The instrument ADC-9 of the project can not be found in the device manager as an active instrument!"},
+        {[](CProject& p) {
+             p.settings.format.indexType = IndexType::WholeSeconds;
+             WriteTestFile(GetDerivedFileName(p), "a reference measurement");
+         },
+         "The reference measurements of this project are in an old format. Delete them and open the project again "
+         "before you measure with it."},
     };
     const ScriptedPrompts prompts;
     for (const auto& [spoil, reason] : cases) {
