@@ -1,6 +1,7 @@
 #include "common/files/lost_drives.h"
 
 #include "common/files/path_substitutions.h"
+#include "common/files/paths.h"
 #include "platform/file_system.h"
 
 #include <map>
@@ -9,7 +10,7 @@
 namespace {
 
 std::mutex mountPointsLock;
-std::map<QString, QString> mountPoints; ///< by folder
+std::map<QString, QString> mountPoints; ///< by folder, with a separator at its end
 
 } // namespace
 
@@ -17,7 +18,7 @@ void NoteDrive(const QString& folder)
 {
     const QString now = platform::GetMountPoint(ApplyPathSubstitutions(folder));
     const std::scoped_lock lock(mountPointsLock);
-    mountPoints[folder] = now;
+    mountPoints[WithTrailingSeparator(folder)] = now;
 }
 
 bool HasLostDrive(const QString& folder)
@@ -27,12 +28,12 @@ bool HasLostDrive(const QString& folder)
     if (now.isEmpty())
         return false;
     std::unique_lock lock(mountPointsLock);
-    const QString known = mountPoints[folder];
+    const QString known = mountPoints[WithTrailingSeparator(folder)];
     lock.unlock();
     // Whatever is mounted there instead is a drive, too. A link may lead elsewhere by now.
     if (known.size() > now.size() && platform::IsWithin(real, known) && platform::GetMountPoint(known) != known)
         return true;
     lock.lock();
-    mountPoints[folder] = now;
+    mountPoints[WithTrailingSeparator(folder)] = now;
     return false;
 }

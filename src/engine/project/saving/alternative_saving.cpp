@@ -94,7 +94,7 @@ std::optional<QStringList> FindAuditFiles()
 
 bool CanSaveAlternativelyTo(const QString& directory)
 {
-    return !directory.isEmpty() && CanWriteTestFile(JoinPath(directory, "~ZELKTEST.tmp"));
+    return !directory.isEmpty() && !HasLostDrive(directory) && CanWriteTestFile(JoinPath(directory, "~ZELKTEST.tmp"));
 }
 
 bool AlternativeSaving::TestDirectory()

@@ -95,6 +95,30 @@ TEST_F(SaveFailure, ScansDoNotGoIntoTheFolderUnderAnUnmountedDrive)
     EXPECT_EQ(umount(home) + umount(drive), 0);
 }
 
+TEST_F(SaveFailure, NeitherAuditRecordsNorScansGoIntoTheFoldersUnderDrivesThatWereBothUnmounted)
+{
+    if (unshare(CLONE_NEWNS) != 0 || mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) != 0)
+        GTEST_SKIP() << "needs the right to mount";
+    const QByteArray home = TestPath("home").toLocal8Bit(), alternative = TestPath("alt").toLocal8Bit();
+    ASSERT_EQ(mount("drive", home, "tmpfs", 0, nullptr) + mount("drive", alternative, "tmpfs", 0, nullptr), 0);
+    UseAlternativeDirectory();
+    TheAuditTrail().SetFolder(TestPath("home"));
+    Save("home/2024_12.at", "0", {}, SaveKind::AuditTrail);
+    SaveScans("1111");
+    Attempt();
+    ASSERT_EQ(umount(home), 0);
+    Save("home/2024_12.at", "1", {}, SaveKind::AuditTrail);
+    Attempt(65);
+    EXPECT_EQ(Content("alt/2024_12.at"), "1");
+    EXPECT_TRUE(QDir(TestPath("home")).isEmpty());
+    ASSERT_EQ(umount(alternative), 0);
+    for (const char* scans : {"2222", "3333", "4444"})
+        SaveScans(scans);
+    Attempt(3);
+    EXPECT_TRUE(project->saving.inAlternativeFolder);
+    EXPECT_TRUE(QDir(TestPath("alt")).isEmpty());
+}
+
 TEST_F(SaveFailure, AFolderThatIsLinkedElsewhereOnceItsDriveIsGoneIsUsed)
 {
     if (unshare(CLONE_NEWNS) != 0 || mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) != 0)
