@@ -110,7 +110,8 @@ void ExportQueue::QueueAwaited(const CProject* project)
     const std::scoped_lock lock(m_mutex);
     std::erase_if(m_awaited, [&](const AwaitedExport& awaited) {
         const std::shared_ptr<CProject> owner = awaited.project.lock();
-        if (!owner || (owner->saving.inAlternativeFolder && owner.get() != project))
+        const bool mayWait = owner && (owner.get() != project || owner->IsMeasuring());
+        if (!owner || (owner->saving.inAlternativeFolder && mayWait))
             return !owner;
         const auto present = [&](const QString& file) {
             return file.isEmpty() || owner->saving.inAlternativeFolder

@@ -32,7 +32,7 @@ private:
         QStringList filesToDelete = {};
     };
 
-    /// Queues what is complete now, and all of `project`.
+    /// Queues what is complete now, and all of `project` unless that is measuring.
     void QueueAwaited(const CProject* project);
     /// Of any project when it is null. None while an export is at work further up the stack.
     Entry* FirstOf(const CProject* project);

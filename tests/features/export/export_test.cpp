@@ -346,7 +346,9 @@ TEST_F(Export, AQueuedExportWaitsForTheDriveThatHasTheBeginningOfItsFile)
     project->saving.inAlternativeFolder = true;
     queue.QueueExport(*project, {});
     queue.ServeExports();
-    EXPECT_THAT(AutomaticExports(), testing::IsEmpty());
+    project->run.state.Set(RunState::Measuring);
+    queue.FinishExports(*project);
+    EXPECT_THAT(AutomaticExports(), testing::IsEmpty()) << "when somebody saves the configuration meanwhile";
     project->saving.inAlternativeFolder = false;
     queue.ServeExports();
     EXPECT_EQ(AutomaticExports().size(), 1);
