@@ -409,6 +409,7 @@ TEST_F(ThirdDialect, MissingRowsWaitForTheDriveThatHasTheirScans)
     logger.RunPass();
     EXPECT_THAT(statements.filter("(scantime,"), IsEmpty()) << "the drive has only just gone";
     project->recorded.totalRange.first = begin + 50;
+    project->remote.sqlReupload.last = GetLocalTimeSeconds() - 3600;
     logger.RunPass();
     EXPECT_GE(statements.filter("(scantime,").size(), 3) << "the drive may never return";
 }

@@ -51,9 +51,7 @@ bool IsWithinReach(const CProject& project, TimeRange range)
         return true;
     const std::scoped_lock lock(DataFileLock());
     const TimeValue first = project.recorded.totalRange.first; // when the drive went away
-    // Old scans may be sent long after they were recorded, and then wait for the drive as well.
-    const double waited = std::abs(GetLocalTimeSeconds() - std::max(first, range.last));
-    return first > 0 && (first <= range.first || waited > LongestWaitForDrive);
+    return first > 0 && (first <= range.first || std::abs(GetLocalTimeSeconds() - first) > LongestWaitForDrive);
 }
 
 /// It stays, so that an end of the program in the midst of a run still finds it.
