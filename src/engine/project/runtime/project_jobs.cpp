@@ -19,6 +19,7 @@
 #include "engine/project/file/online_recovery.h"
 #include "engine/project/file/project_file.h"
 #include "engine/project/file/relocation.h"
+#include "engine/project/lifecycle/kept_backlog.h"
 #include "engine/project/lifecycle/project_lifecycle.h"
 #include "engine/project/model/interfaces/measurement_control.h"
 #include "engine/project/model/interfaces/project_views.h"
@@ -144,16 +145,19 @@ bool AwaitsDisk(const CProject& project)
            (project.IsMeasuring() && project.saving.writeError != WriteErrorState::None);
 }
 
-/// The next run is to make them if this one ends before their data are within reach.
-void NoteWaitingRecords(CProject& project)
+/// The next run is to make them if this one ends before their data are within reach, and none that is `made` again.
+void NoteWaitingRecords(CProject& project, bool made)
 {
     static std::map<std::weak_ptr<const CProject>, std::size_t, std::owner_less<>> notedCounts;
     std::unique_lock lock(AutoFileListLock());
     const std::size_t count = project.autoFiles.pendingRecords.size();
     std::erase_if(notedCounts, [](const auto& entry) { return entry.first.expired(); });
-    if (std::exchange(notedCounts[project.weak_from_this()], count) == count || !project.IsMeasuring())
+    if (std::exchange(notedCounts[project.weak_from_this()], count) == count && !made)
         return;
     lock.unlock();
+    KeepBacklog(project);
+    if (!project.IsMeasuring())
+        return;
     const ProjectLock projectLock(project);
     SaveOnlineRecoveryParameters(project);
 }
@@ -170,7 +174,7 @@ void MakeNextElectronicRecord(CProject& project)
         lock.unlock();
         // The drive at home may not answer.
         if (project.saving.inAlternativeFolder)
-            NoteWaitingRecords(project);
+            NoteWaitingRecords(project, false);
         return;
     }
     files.pendingRecords.erase(files.pendingRecords.begin());
@@ -180,7 +184,7 @@ void MakeNextElectronicRecord(CProject& project)
     Guarded("CProject::MakeEresFile",
             [&] { Connected<BatchFiles>().MakeEresFile(project, record.name, record.options != 0); });
     files.makingRecord = false;
-    NoteWaitingRecords(project);
+    NoteWaitingRecords(project, true);
 }
 
 /// The pause between two imports holds for the whole program.
