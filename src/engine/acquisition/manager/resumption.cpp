@@ -16,6 +16,7 @@
 #include "common/system/program_state.h"
 #include "common/time/clock.h"
 #include "engine/acquisition/engine/engine_views.h"
+#include "engine/acquisition/engine/project_control.h"
 #include "engine/acquisition/engine/scan_rules.h"
 #include "engine/acquisition/engine/zel.h"
 #include "engine/acquisition/manager/manager_windows.h"
@@ -32,6 +33,7 @@
 #include "engine/project/model/open_projects.h"
 #include "engine/project/model/project.h"
 #include "engine/project/runtime/start_checks.h"
+#include "engine/project/scan/scan_devices.h"
 #include "engine/settings/program/settings.h"
 #include "engine/settings/startup/program_paths.h"
 #include "engine/settings/users/user_access.h"
@@ -94,6 +96,15 @@ void WriteResumeFile(const RunningProjectList& projects, const std::vector<Resum
     }
     if (!WriteWholeFile(ResumeFilePath(), content))
         WriteLogLine("Cannot write " + ResumeFilePath());
+}
+
+/// Asked first, as a start runs the project's preparation script.
+bool AreDevicesSilent(CProject& project, StartOptions options)
+{
+    if (project.IsMeasuring())
+        return false;
+    InitScanDevices(project);
+    return TestProjectDevices(project, true, options) == StartResult::Refused;
 }
 
 bool ConfirmResumption(bool restartingItself)
@@ -290,6 +301,8 @@ void DAManager::StartWithLateDevices()
         options.Assign(StartOption::WaitForStart, !entry.wasPolling);
         // Whoever has closed it meanwhile does not want it any more.
         const std::shared_ptr<CProject> project = FindLoadedProject(entry.path);
+        if (project && AreDevicesSilent(*project, options))
+            continue;
         m_resuming = !entry.isListed;
         // Or a series would not go on in its last file, but might replace its first one.
         std::optional<SeveralStarts> unattended(std::in_place, m_loadingProjects);

@@ -11,6 +11,7 @@
 #include "engine/acquisition/engine/zel.h"
 #include "engine/acquisition/manager/project_list.h"
 #include "engine/audit/audit_trail.h"
+#include "engine/hooks/script_host.h"
 #include "engine/project/dataops/project_files.h"
 #include "engine/project/file/file_names.h"
 #include "engine/project/file/foreign_setup.h"
@@ -451,6 +452,15 @@ TEST_F(Manager, AServicesProjectWhoseDevicesComeLaterThanTheProgramIsStartedThen
     EXPECT_FALSE(manager.StartProjectList(
         {.path = TestPath("All.prl"), .mode = ProjectListMode::StartWithRetries, .autostart = true}));
     const std::size_t messages = TheMessageLog().Messages().size();
+    struct : ScriptHost {
+        Connection<ScriptHost> connection{*this};
+        int preparations = 0;
+        bool CallScriptEvent(CProject&, ScriptEvent event, const ScriptEventOptions&) override
+        {
+            preparations += event == ScriptEvent::DaqPreparation;
+            return false;
+        }
+    } scripts;
     const auto nextMinute = [&] {
         clock.Advance(61);
         manager.StartAwaitedProjects();
@@ -459,6 +469,7 @@ TEST_F(Manager, AServicesProjectWhoseDevicesComeLaterThanTheProgramIsStartedThen
     EXPECT_EQ(nextMinute(), 0);
     EXPECT_EQ(nextMinute(), 0);
     EXPECT_EQ(TheMessageLog().Messages().size(), messages);
+    EXPECT_EQ(scripts.preparations, 0);
     first.Answer(DEV_CMD_TEST_DEVICE, DEV_STATUS_CONTINUE);
     CProject& resumed = *FindLoadedProject(path);
     ASSERT_TRUE(manager.StartTestMeasurement(resumed, true)) << "somebody looks whether they answer";
