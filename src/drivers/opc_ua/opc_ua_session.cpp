@@ -4,19 +4,12 @@
 #include "common/numbers/number_text.h"
 #include "drivers/kit/output_jobs.h"
 #include "drivers/opc/pending_outputs.h"
+#include "drivers/opc_ua/opc_ua_tags.h"
 
 namespace {
 
 constexpr double MaxAgeMilliseconds = 1000;
 constexpr int OutputTraceCategory = 1;
-
-std::vector<opcua::ReadItem> ItemsOf(const OPCUAChannels& channels)
-{
-    std::vector<opcua::ReadItem> items;
-    for (const OPCUAChannelInfo& channel : channels)
-        items.push_back({channel.nodeId});
-    return items;
-}
 
 /// The number of a single value.
 std::optional<float> ScalarNumber(const opcua::Value& value)
@@ -89,37 +82,42 @@ void OPCUASession::Prepare(const OPCUADeviceInfo& settings)
         m_writeChannels.push_back({channel.nodeId});
 
     m_readParts.clear();
-    m_namespaces.clear();
+    m_namespaces = settings.namespaces;
     const std::shared_ptr<opcua::Session> connection = Connection();
     if (!connection)
         return;
-    const QStringList namespaces = connection->Namespaces();
-    for (const OPCUAChannels* channels : {&settings.readChannels, &settings.writeChannels}) {
-        for (const OPCUAChannelInfo& channel : *channels)
-            m_namespaces[channel.nodeId.namespaceIndex] = namespaces.value(channel.nodeId.namespaceIndex);
-    }
-    const std::vector<opcua::ReadItem> items = ItemsOf(settings.readChannels);
-    const std::size_t limit = opcua::MostNodesPerRead(*connection);
-    for (std::span<const opcua::ReadItem> rest = items; !rest.empty();) {
-        const std::span<const opcua::ReadItem> part = rest.first(std::min(rest.size(), limit));
-        m_readParts.push_back({opcua::MakeReadRequest(part, MaxAgeMilliseconds), part.size()});
-        rest = rest.subspan(part.size());
-    }
+    m_mostReads = opcua::MostNodesPerRead(*connection);
+    MakeReadParts(connection->Namespaces());
     if (m_writeChannels.size() > 1)
         m_mostWrites = opcua::MostNodesPerWrite(*connection);
-    const opcua::ReadAnswer answer = opcua::Read(*connection, ItemsOf(settings.writeChannels), MaxAgeMilliseconds);
+    std::vector<opcua::ReadItem> items;
+    for (const WriteChannel& channel : m_writeChannels)
+        items.push_back({NodeNow(channel.node, m_readNamespaces)});
+    const opcua::ReadAnswer answer = opcua::Read(*connection, items, MaxAgeMilliseconds);
     for (std::size_t channel = 0; channel < answer.values.size(); ++channel) {
         if (answer.values[channel].value.type != opcua::ValueType::Null)
             m_writeChannels[channel].type = answer.values[channel].value.type;
     }
 }
 
-bool OPCUASession::KnowsNodes(const opcua::Session& connection) const
+opcua::NodeId OPCUASession::NodeNow(opcua::NodeId node, QStringList namespaces) const
 {
-    const QStringList namespaces = connection.Namespaces();
-    return namespaces.isEmpty() || std::ranges::all_of(m_namespaces, [&](const auto& entry) {
-               return entry.second.isEmpty() || namespaces.value(entry.first) == entry.second;
-           });
+    node.namespaceIndex = static_cast<std::uint16_t>(PlaceOfNamespace(node.namespaceIndex, m_namespaces, namespaces));
+    return node;
+}
+
+void OPCUASession::MakeReadParts(const QStringList& namespaces)
+{
+    m_readNamespaces = namespaces;
+    m_readParts.clear();
+    std::vector<opcua::ReadItem> items;
+    for (const Channel& channel : m_channels)
+        items.push_back({NodeNow(channel.info.nodeId, namespaces)});
+    for (std::span<const opcua::ReadItem> rest = items; !rest.empty();) {
+        const std::span<const opcua::ReadItem> part = rest.first(std::min(rest.size(), m_mostReads));
+        m_readParts.push_back({opcua::MakeReadRequest(part, MaxAgeMilliseconds), part.size()});
+        rest = rest.subspan(part.size());
+    }
 }
 
 bool OPCUASession::StartRead()
@@ -127,11 +125,13 @@ bool OPCUASession::StartRead()
     const std::shared_ptr<opcua::Session> connection = Connection();
     if (connection && !connection->HasTriedToConnect())
         return false;
+    if (const QStringList namespaces = connection ? connection->Namespaces() : QStringList();
+        !namespaces.isEmpty() && namespaces != m_readNamespaces)
+        MakeReadParts(namespaces);
     m_read = std::make_shared<Read>();
     m_read->replies.resize(m_readParts.size());
     m_read->missing = m_readParts.size();
     m_readIds.clear();
-    const bool isReadable = connection && KnowsNodes(*connection);
     for (std::size_t part = 0; part < m_readParts.size(); ++part) {
         const auto deliver = [read = m_read, part](const opcua::Reply& reply) {
             const std::scoped_lock lock(read->mutex);
@@ -139,7 +139,7 @@ bool OPCUASession::StartRead()
             read->hasFailed |= !opcua::IsGood(reply.status);
             --read->missing;
         };
-        if (isReadable)
+        if (connection)
             m_readIds.push_back(connection->Send(m_readParts[part].request, deliver));
         else
             deliver({opcua::BadNotConnected});
@@ -228,8 +228,9 @@ bool OPCUASession::StoreValues(ScanRecord record, OPCItemValues& latest) const
 void OPCUASession::WriteOutputs(int deviceIndex)
 {
     const std::shared_ptr<opcua::Session> connection = Connection();
-    if (!connection || !connection->IsConnected() || !KnowsNodes(*connection))
+    if (!connection || !connection->IsConnected())
         return;
+    const QStringList namespaces = connection->Namespaces();
     const OPCPendingOutputs pending = TakePendingOutputs(deviceIndex, m_invalidData);
     std::vector<opcua::WriteItem> items;
     std::vector<AnalogOutputItem> written;
@@ -253,7 +254,7 @@ void OPCUASession::WriteOutputs(int deviceIndex)
         }
         if (!output.isText)
             TraceCategory(OutputTraceCategory, FloatToString(output.item.value), "OPC OUT");
-        items.push_back({channel.node, *value});
+        items.push_back({NodeNow(channel.node, namespaces), *value});
         written.push_back(output.item);
         if (items.size() >= m_mostWrites)
             send();

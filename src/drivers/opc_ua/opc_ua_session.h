@@ -65,8 +65,9 @@ private:
         opcua::ValueType type = opcua::ValueType::Double;
     };
 
-    /// False when the server has numbered the namespaces of the channels anew since `Prepare`.
-    bool KnowsNodes(const opcua::Session& connection) const;
+    /// The name that a channel's node has at a server with these namespaces.
+    opcua::NodeId NodeNow(opcua::NodeId node, QStringList namespaces) const;
+    void MakeReadParts(const QStringList& namespaces);
     /// One for each channel; nothing when a reply makes no sense.
     std::optional<std::vector<opcua::DataValue>> Results() const;
     /// Gives the value as the record has it.
@@ -80,12 +81,14 @@ private:
 
     std::vector<Channel> m_channels;
     std::vector<WriteChannel> m_writeChannels;
-    std::size_t m_mostWrites = 1;        ///< That the server takes at once.
-    std::map<int, QString> m_namespaces; ///< Of the channels, by their index.
+    std::size_t m_mostReads = 1; ///< That the server takes at once.
+    std::size_t m_mostWrites = 1;
+    QStringList m_namespaces; ///< By the index that the channels have for them.
     OPCUAInvalidDataInfo m_invalidData;
     QString m_scriptFile;
 
     std::vector<ReadPart> m_readParts;
+    QStringList m_readNamespaces; ///< As the server had them when these were made.
     std::shared_ptr<Read> m_read;
     std::vector<std::uint32_t> m_readIds;
 

@@ -102,7 +102,8 @@ void OPCUADeviceInfo::Read(LocalLinesReader& reader)
     scriptFile = reader.TakeText();
     access.userName = UnscrambleFromHex(reader.TakeLine());
     access.password = UnscrambleFromHex(reader.TakeLine());
-    namespaces = reader.TakeHexText().split(u'\n', Qt::SkipEmptyParts);
+    const QString uris = reader.TakeHexText();
+    namespaces = uris.isEmpty() ? QStringList() : uris.split(u'\n');
     reader.SkipLines(SpareDeviceLines);
     for (int left = reader.LimitCount(readCount, LinesPerReadChannel); left > 0; --left)
         readChannels.push_back(TakeReadChannel(reader));

@@ -32,23 +32,32 @@ bool Resolve(opcua::Session& session, OPCUAChannels& channels, const opcua::Node
 
 } // namespace
 
+int PlaceOfNamespace(int index, const QStringList& before, QStringList& now)
+{
+    constexpr int OfServer = 1;
+    if (index <= 0 || index >= before.size() || now.isEmpty())
+        return index;
+    const QString& uri = before[index];
+    if (!now.contains(uri)) {
+        // Another server, or one on a renamed computer, may have other names for the same.
+        const bool isSameServer = now.value(OfServer) == before.value(OfServer);
+        if (!isSameServer && index < now.size() && !before.contains(now[index]))
+            return index;
+        now += uri;
+    }
+    return static_cast<int>(now.indexOf(uri));
+}
+
 void FollowNamespaces(const QStringList& now, OPCUADeviceInfo& settings)
 {
     if (now.isEmpty())
         return;
     const QStringList before = std::exchange(settings.namespaces, now);
-    const auto placeOf = [&](int index) {
-        return index > 0 && index < before.size() ? static_cast<int>(now.indexOf(before[index])) : index;
-    };
+    const auto placeOf = [&](int index) { return PlaceOfNamespace(index, before, settings.namespaces); };
     for (OPCUAChannels* channels : {&settings.readChannels, &settings.writeChannels}) {
         for (OPCUAChannelInfo& channel : *channels) {
-            const int ofNode = placeOf(channel.nodeId.namespaceIndex);
-            if (ofNode >= 0)
-                channel.nodeId.namespaceIndex = static_cast<std::uint16_t>(ofNode);
-            else if (!channel.tag.isEmpty())
-                channel.nodeId = {};
-            if (const int ofNames = placeOf(channel.namespaceIndex); ofNames >= 0)
-                channel.namespaceIndex = ofNames;
+            channel.nodeId.namespaceIndex = static_cast<std::uint16_t>(placeOf(channel.nodeId.namespaceIndex));
+            channel.namespaceIndex = placeOf(channel.namespaceIndex);
         }
     }
 }

@@ -446,28 +446,28 @@ TEST_F(OpcUa, KeepsToWhatTheServerTakesAndGivesAtOnce)
     engine.Stop(*project);
 }
 
-TEST_F(OpcUa, AServerThatNumbersItsNamespacesAnewGivesNoValueOfAnotherNode)
+TEST_F(OpcUa, AServerThatNumbersItsNamespacesAnewGivesTheValuesOfTheSameNodes)
 {
     OpcUaServer server(R"({"namespaces": ["urn:oven", "urn:kiln 2"]})");
-    Use(server, {{.nodeId = {2, 1001u}}});
+    Use(server, {{.tag = "Oven\\Length", .nodeId = {2, 1001u}}, {.tag = "Kiln\\Length", .nodeId = {3, 1001u}}});
     const auto project = engine.MakeProject(index);
-    const auto hasValue = [&] { return project->channels[0].run.current.Status() == ValueStatus::Valid; };
-    for (const int place : {2, 3}) {
-        ASSERT_EQ(engine.Start(*project), StartResult::Started) << user.shown.join('\n').toStdString();
-        EXPECT_TRUE(RunUntil(hasValue));
-        EXPECT_EQ(project->channels[0].run.current.value, 8);
-        EXPECT_EQ(settings.readChannels[0].nodeId.namespaceIndex, place);
-        if (place == 2) {
-            const std::shared_ptr<opcua::Session> session = OpcUADriver::BorrowSession(device, settings.access);
-            server.Restart(R"({"namespaces": ["urn:kiln 2", "urn:oven"]})");
-            EXPECT_TRUE(
-                RunUntil([&] { return session->IsConnected() && session->Namespaces().value(3) == "urn:oven"; }));
-            engine.Run(5);
-            EXPECT_FALSE(hasValue());
-            EXPECT_TRUE(RunUntil([this] { return !device.pollStart; }));
-        }
-        engine.Stop(*project);
+    const auto values = [&] {
+        QStringList texts;
+        for (const Channel& channel : project->channels)
+            texts += channel.run.current.IsValid() ? QString::number(channel.run.current.value) : "-";
+        return texts.join(' ');
+    };
+    ASSERT_EQ(engine.Start(*project), StartResult::Started) << user.shown.join('\n').toStdString();
+    EXPECT_TRUE(RunUntil([&] { return values() == "8 10"; }));
+    for (const auto& [namespaces, expected] :
+         {std::pair(R"("urn:kiln 2")", "- 10"), {R"("urn:mill", "urn:kiln 2", "urn:oven")", "8 10"}}) {
+        server.Stop();
+        EXPECT_TRUE(RunUntil([&] { return values() == "- -"; }));
+        server.Restart(QString(R"({"namespaces": [%1]})").arg(namespaces));
+        EXPECT_TRUE(RunUntil([&] { return values() != "- -"; }));
+        EXPECT_EQ(values(), expected);
     }
+    engine.Stop(*project);
 }
 
 TEST_F(OpcUa, AConnectionForEachScanServesOutputsToo)

@@ -1,5 +1,6 @@
 #include "drivers/opc_ua/opc_ua_channel_lists.h"
 #include "drivers/opc_ua/opc_ua_settings.h"
+#include "drivers/opc_ua/opc_ua_tags.h"
 
 #include <gtest/gtest.h>
 
@@ -49,13 +50,38 @@ TEST(OpcUaSettings, HaveTheStoredForm)
     EXPECT_TRUE(lines.sliced(script, channels - script).endsWith("\r\n\r\n\r\n\r\n\r\n\r\n"));
 }
 
+TEST(OpcUaSettings, ChannelsOutliveANamespaceThatTheServerLacksForAWhile)
+{
+    OPCUADeviceInfo settings;
+    settings.readChannels = {{.namespaceIndex = 2, .tag = "Oven", .nodeId = {2, 7u}},
+                             {.namespaceIndex = 2, .tag = "Kiln", .nodeId = {3, 7u}}};
+    const struct {
+        const char* namespaces;
+        std::pair<int, int> places;
+    } cases[] = {
+        {"ua server oven kiln", {2, 3}},
+        {"ua server kiln", {3, 2}},
+        {"ua server", {2, 3}},
+        {"ua server mill kiln oven", {4, 3}},
+        {"ua another kiln mill stove", {4, 2}}, // the same under other names
+    };
+    for (const auto& [namespaces, places] : cases) {
+        FollowNamespaces(QString(namespaces).split(' '), settings);
+        const OPCUAChannels& channels = settings.readChannels;
+        EXPECT_EQ(channels[0].nodeId.namespaceIndex, places.first) << namespaces;
+        EXPECT_EQ(channels[1].nodeId.namespaceIndex, places.second) << namespaces;
+        EXPECT_EQ(channels[1].namespaceIndex, places.first);
+        EXPECT_EQ(channels[0].nodeId.identifier, opcua::NodeId::Identifier(7u));
+    }
+}
+
 TEST(OpcUaSettings, SurviveAWriteAndAReadWhole)
 {
     OPCUADeviceInfo settings;
     settings.access = {"opc.tcp://h:4840", OPCUALoginMethod::UserName, "j\u00f6rg", "gr\u00fcn; 7", 5};
     settings.reservedWord = 3;
     settings.scriptFile = "D:\\x.vbs";
-    settings.namespaces = {"http://x/UA/", "urn:\u03a9"};
+    settings.namespaces = {"http://x/UA/", "", "urn:\u03a9"};
     settings.invalidData.errorEnabled = settings.invalidData.skipInvalidOutputs = true;
     settings.invalidData.errorValue = -0.1f;
     settings.readChannels = {
