@@ -446,6 +446,7 @@ TEST_F(ThirdDialect, WhatItHasNotTakenWhenTheProjectIsClosedFollowsOnceThatIsOpe
         EXPECT_EQ(rows.filter("(scantime,").size() >= 5, isFirst);
         EXPECT_EQ(rows.filter("acktime").filter("INTO").size() + rows.filter("amaxvalue").filter("INTO").size(),
                   isFirst);
+        EXPECT_FALSE(QFile::exists(GetProgramPath(ProgramPath::KeptBacklogs))) << "the power may fail";
         ASSERT_TRUE(CloseProject(*project));
     }
     EXPECT_FALSE(QFile::exists(GetProgramPath(ProgramPath::KeptBacklogs)));

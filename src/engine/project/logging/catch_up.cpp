@@ -4,6 +4,7 @@
 #include "common/system/gui_call.h"
 #include "common/time/clock.h"
 #include "engine/project/dataops/data_operations.h"
+#include "engine/project/lifecycle/kept_backlog.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/project_locks.h"
 #include "engine/project/model/state/recorded_data.h"
@@ -201,4 +202,7 @@ void CatchUp::SendPending(CProject& project, const std::stop_token& stop, const 
     const bool isDone = readThrough && !moreToCome;
     ReplacePendingRange(project, m_service, pending,
                         isDone ? TimeRange() : TimeRange{run.reached + period, pending.last});
+    // An earlier run may have left that range, and the next one would send it again after a power cut.
+    if (isDone)
+        KeepBacklog(project, stop);
 }
