@@ -24,6 +24,7 @@
 #include "engine/project/change/take_over.h"
 #include "engine/project/events/channel_event_edit.h"
 #include "engine/project/events/event_log.h"
+#include "engine/project/file/file_names.h"
 #include "engine/project/file/project_file.h"
 #include "engine/project/groups/channel_removal.h"
 #include "engine/project/lifecycle/project_lifecycle.h"
@@ -49,6 +50,7 @@
 #include "features/project_editor/ui/grid/config_view.h"
 #include "features/remote/ui/file_requester.h"
 #include "features/remote/ui/zserv_project_dialog.h"
+#include "features/remote/wire/remote_records.h"
 #include "features/screens/ui/window/status_window_bar.h"
 #include "features/value_windows/ui/bar/bar_dialogs.h"
 #include "features/value_windows/ui/bar/bar_view.h"
@@ -499,6 +501,36 @@ TEST_F(RemoteLink, AnalysesReportsAndChannelEventsReachTheServersProject)
     EXPECT_EQ(settings.reports[0].items.at(1).distributionGroup, 3);
     EXPECT_EQ(View()->channels[1].events.size(), 1);
     EXPECT_EQ(View()->channels[2].events.size(), 1);
+}
+
+TEST_F(RemoteLink, ChannelEventsThatTwoClientsAddAtOnceAreBothKept)
+{
+    StartService();
+    StartClient();
+    OpenFromServer();
+    const std::shared_ptr<CProject> view = View();
+    const auto put = [&](const QByteArray& file) {
+        return Connected<RemoteClient>().ZClientSendMessage(view->remote.serverConnection, ZSERV_MSG_PUT_FILE,
+                                                            {.projectGuid = view->settings.serverGuid,
+                                                             .extra = static_cast<int>(SharedFile::ChannelEvents),
+                                                             .text = file,
+                                                             .binary = true});
+    };
+    const auto addTo = [](ChannelEventEdit* edit, int channel, const std::function<void()>& meanwhile = {}) {
+        ASSERT_TRUE(edit);
+        edit->Add(channel, GetLocalTimeSeconds());
+        if (meanwhile)
+            meanwhile();
+        EXPECT_TRUE(edit->Commit());
+    };
+    addTo(ChannelEventEdit::Begin(*view).get(), 2);
+    const QByteArray ofOther = ReadTestFile(GetChannelEventFileName(*view));
+    ASSERT_TRUE(put({}));
+    ReadChannelEvents(*view);
+    addTo(ChannelEventEdit::Begin(*view).get(), 3, [&] { ASSERT_TRUE(put(ofOther)); });
+    ASSERT_EQ(ReadChannelEvents(*view), ChannelEventsRead::Read);
+    EXPECT_EQ(view->channels[1].events.size(), 1);
+    EXPECT_EQ(view->channels[2].events.size(), 1);
 }
 
 TEST_F(RemoteLink, AScreenReachesTheServersProjectAndOperatesIt)

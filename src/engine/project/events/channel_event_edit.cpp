@@ -83,12 +83,11 @@ bool AddAndStore(CProject& project, Channel& channel, ChannelEventInfo event)
     return stored;
 }
 
-/// What somebody else has stored since this program has read or written the events; a remote view's are reserved.
+/// What somebody else has stored since this program has read or written the events. A server's reservation keeps others
+/// out, but expires, and there is none for the first events.
 bool ReadEditsOfOthers(CProject& project)
 {
-    if (project.IsRemoteView())
-        return false;
-    if (project.settings.origin != ProjectOrigin::BatchFile)
+    if (!LivesElsewhere(project))
         return ReloadChannelEvents(project);
     return HomeOf(project).Fetch(project) == ChannelEventHome::Reservation::Granted &&
            ReadChannelEvents(project) == ChannelEventsRead::Read;
@@ -165,7 +164,7 @@ std::unique_ptr<ChannelEventEdit> ChannelEventEdit::Begin(CProject& project)
     const QString path = GetChannelEventFileName(project);
     platform::File lock;
     if (FileExists(path)) {
-        if (project.settings.origin == ProjectOrigin::BatchFile)
+        if (LivesElsewhere(project))
             ReadChannelEvents(project);
         else
             ReloadChannelEvents(project);
