@@ -25,6 +25,7 @@
 #include "engine/acquisition/messages/message_log.h"
 #include "engine/acquisition/messages/texts.h"
 #include "engine/audit/audit_trail.h"
+#include "engine/devices/commands/served_devices.h"
 #include "engine/devices/config/device_config_file.h"
 #include "engine/hooks/batch_session.h"
 #include "engine/project/file/file_names.h"
@@ -32,6 +33,7 @@
 #include "engine/project/lifecycle/project_lookup.h"
 #include "engine/project/model/open_projects.h"
 #include "engine/project/model/project.h"
+#include "engine/project/runtime/runtime_support.h"
 #include "engine/project/runtime/start_checks.h"
 #include "engine/project/scan/scan_devices.h"
 #include "engine/settings/program/settings.h"
@@ -98,13 +100,14 @@ void WriteResumeFile(const RunningProjectList& projects, const std::vector<Resum
         WriteLogLine("Cannot write " + ResumeFilePath());
 }
 
-/// Asked first, as a start runs the project's preparation script.
-bool AreDevicesSilent(CProject& project, StartOptions options)
+/// Asked first, as a start runs the project's preparation script. The main tick may look in the middle of a download.
+bool LacksDevices(CProject& project, StartOptions options)
 {
     if (project.IsMeasuring())
         return false;
     InitScanDevices(project);
-    return TestProjectDevices(project, true, options) == StartResult::Refused;
+    return std::ranges::any_of(ScanDeviceIndexes(project), IsBeingServed) ||
+           TestProjectDevices(project, true, options) == StartResult::Refused;
 }
 
 bool ConfirmResumption(bool restartingItself)
@@ -301,7 +304,7 @@ void DAManager::StartWithLateDevices()
         options.Assign(StartOption::WaitForStart, !entry.wasPolling);
         // Whoever has closed it meanwhile does not want it any more.
         const std::shared_ptr<CProject> project = FindLoadedProject(entry.path);
-        if (project && AreDevicesSilent(*project, options))
+        if (project && LacksDevices(*project, options))
             continue;
         m_resuming = !entry.isListed;
         // Or a series would not go on in its last file, but might replace its first one.

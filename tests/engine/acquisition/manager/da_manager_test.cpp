@@ -11,6 +11,7 @@
 #include "engine/acquisition/engine/zel.h"
 #include "engine/acquisition/manager/project_list.h"
 #include "engine/audit/audit_trail.h"
+#include "engine/devices/commands/command_processor.h"
 #include "engine/hooks/script_host.h"
 #include "engine/project/dataops/project_files.h"
 #include "engine/project/file/file_names.h"
@@ -471,6 +472,12 @@ TEST_F(Manager, AServicesProjectWhoseDevicesComeLaterThanTheProgramIsStartedThen
     EXPECT_EQ(TheMessageLog().Messages().size(), messages);
     EXPECT_EQ(scripts.preparations, 0);
     first.Answer(DEV_CMD_TEST_DEVICE, DEV_STATUS_CONTINUE);
+    // A client reads out the logger, which lets the main tick run meanwhile.
+    first.On(DEV_CMD_DOWNLOAD, [&](const DriverCall&) {
+        EXPECT_EQ(nextMinute(), 0);
+        return DEV_STATUS_CONTINUE;
+    });
+    SendDeviceCommand(DEV_CMD_DOWNLOAD, first.Index());
     CProject& resumed = *FindLoadedProject(path);
     ASSERT_TRUE(manager.StartTestMeasurement(resumed, true)) << "somebody looks whether they answer";
     EXPECT_EQ(nextMinute(), 1);
