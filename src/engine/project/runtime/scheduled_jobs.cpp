@@ -12,6 +12,7 @@
 #include "engine/hooks/script_host.h"
 #include "engine/project/file/online_recovery.h"
 #include "engine/project/logging/logging_means.h"
+#include "engine/project/model/channels/channel_renumbering.h"
 #include "engine/project/model/interfaces/measurement_control.h"
 #include "engine/project/model/open_projects.h"
 #include "engine/project/model/project.h"
@@ -120,27 +121,42 @@ TimeValue RangeStart(const PrintRange& range, const ScheduleInfo& schedule)
                                                static_cast<RelativeTimeUnit>(range.unit), schedule.previousRun));
 }
 
+/// Others may insert channels while the printout waits.
+template <class Options, class Queue>
+auto FollowingChannels(const CProject& project, const Options& options, Queue queue)
+{
+    return [=, ids = ChannelIds(project)](CProject& printed) {
+        Options due = options;
+        if (FollowChosenChannels(due.channels, ids, printed) || !due.selectedChannels)
+            queue(printed, due);
+    };
+}
+
 void AddStatistics(CProject& project, int index, TimeValue now)
 {
     const ScheduledStatisticPrint& entry = project.settings.automation.scheduledStatisticPrints[index];
     const TimeValue from = RangeStart(entry.options.range, entry.schedule);
     const TimeValue to = now - RangeEndMargin;
     WriteTrace(FormatDateTime(from) + '-' + FormatDateTime(to));
-    const auto queue = [options = entry.options, from, to](CProject& printed) {
+    const auto queue = [from, to](CProject& printed, const StatisticPrintOptions& options) {
         Connected<PrintQueue>().QueueStatisticsPrintJob(printed, options, {from, to}, {});
     };
-    WaitingPrintouts().push_back({project.weak_from_this(), {from, 0}, queue});
+    WaitingPrintouts().push_back(
+        {project.weak_from_this(), {from, 0}, FollowingChannels(project, entry.options, queue)});
 }
 
 void AddAlarmList(CProject& project, int index, TimeValue now)
 {
-    ScheduledAlarmPrint print = project.settings.automation.scheduledAlarmPrints[index];
-    AlarmPrintOptions& options = print.options;
-    options.spanStart = RangeStart(options.range, print.schedule);
+    const ScheduledAlarmPrint& entry = project.settings.automation.scheduledAlarmPrints[index];
+    AlarmPrintOptions options = entry.options;
+    options.spanStart = RangeStart(options.range, entry.schedule);
     options.spanEnd = now - RangeEndMargin;
     options.range.mode = PrintRangeMode::ExplicitSpan;
-    const auto queue = [print](CProject& printed) { Connected<PrintQueue>().QueueAlarmListPrintJob(printed, print); };
-    WaitingPrintouts().push_back({project.weak_from_this(), {options.spanStart, 0}, queue});
+    const auto queue = [](CProject& printed, const AlarmPrintOptions& due) {
+        Connected<PrintQueue>().QueueAlarmListPrintJob(printed, {.options = due});
+    };
+    WaitingPrintouts().push_back(
+        {project.weak_from_this(), {options.spanStart, 0}, FollowingChannels(project, options, queue)});
 }
 
 void AddReport(CProject& project, const DueReport& due)

@@ -52,8 +52,10 @@ TEST(ProjectJobs, EachRequestIsServedOnceAndTheProjectClosesLast)
 TEST(ScheduledJobs, PrintoutsAndReportsCoverTheirPeriods)
 {
     struct Recorder : PrintQueue, ResourceAnalyses {
-        bool QueueStatisticsPrintJob(CProject&, const StatisticPrintOptions&, TimeRange range, const QString&) override
+        bool QueueStatisticsPrintJob(CProject&, const StatisticPrintOptions& options, TimeRange range,
+                                     const QString&) override
         {
+            channels = options.channels;
             ranges.push_back({range.first, range.last});
             return true;
         }
@@ -71,6 +73,7 @@ TEST(ScheduledJobs, PrintoutsAndReportsCoverTheirPeriods)
         std::vector<DueReport> due;
         std::vector<std::pair<TimeValue, TimeValue>> ranges;
         std::vector<std::pair<TimeValue, TimeValue>> alarmLists;
+        std::vector<int> channels;
         QStringList names;
     } recorder;
     const Connection<PrintQueue> printing(recorder);
@@ -139,17 +142,21 @@ TEST(ScheduledJobs, PrintoutsAndReportsCoverTheirPeriods)
     alarmPrint.enabled = alarmPrint.schedule.entries[0].enabled = true;
     alarmPrint.schedule.entries[0].hour = 13;
     alarmPrint.schedule.Reset(lastHour.first);
+    print.options.selectedChannels = true;
+    print.options.channels = {1};
     project->saving.inAlternativeFolder = true;
     project->recorded.totalRange = {lastHour.first + 60, lastHour.second};
     clock.Set(TimeAt(2025, 3, 30, 13));
     RunScheduledJobs(*project);
     EXPECT_NE(recorder.ranges.back(), lastHour) << "its first minute is away";
     EXPECT_TRUE(recorder.alarmLists.empty());
+    std::swap(project->channels[0].settings.uniqueId, project->channels[1].settings.uniqueId);
     project->saving.inAlternativeFolder = false;
     clock.Advance(1);
     RunScheduledJobs(*project);
     EXPECT_EQ(recorder.ranges.back(), lastHour);
     EXPECT_EQ(recorder.alarmLists, std::vector{lastHour});
+    EXPECT_EQ(recorder.channels, std::vector{2}) << "the chosen one has moved meanwhile";
 }
 
 TEST(StatusWindowAlarms, AnLedOfSeveralChannelsBlinksUntilAcknowledged)
