@@ -45,9 +45,9 @@ class TestoPoll : public SteppedPoll {
             SetScanValue(record, channel, isValid ? ValueStatus::Valid : ValueStatus::Overflow,
                          isValid ? static_cast<float>(value) : 0);
         }
-        // One reply may be garbled.
+        // One reply may be garbled. A probe that is unplugged may come back, and leaves its channel to no other.
         const bool wasSame = std::exchange(m_isSame, isSame);
-        KeepsSetup(call, isSame || wasSame);
+        KeepsSetup(call, isSame || wasSame || readings->size() < table.size());
         return Reply::TakenLast;
     }
 

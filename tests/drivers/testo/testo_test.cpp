@@ -105,6 +105,25 @@ TEST_F(Testo, AReadingInAnotherUnitIsNoValueUntilTheProgramKnowsTheUnit)
     EXPECT_FALSE(TheEngine().channelsUnknown[index]);
 }
 
+TEST_F(Testo, AnUnpluggedProbeLeavesItsChannelToNoOther)
+{
+    const QByteArray celsius = QByteArray::fromHex("0100150000");
+    const QByteArray others = QByteArray::fromHex("0300070000"
+                                                  "0900050000");
+    Serve(MakeReply(celsius + others));
+    Prepare();
+    Serve(MakeReply(others));
+    for (int scan = 0; scan < 3; ++scan) {
+        ASSERT_EQ(PollDevice(index), DEV_STATUS_DONE);
+        if (TheEngine().channelsUnknown[index])
+            QueryDeviceInfo(index); // as the program does every minute then
+    }
+    EXPECT_EQ(ScanText(device), "1°C:(4) 2%:(4) 3:(4)");
+    Serve(MakeReply(celsius + others));
+    ASSERT_EQ(PollDevice(index), DEV_STATUS_DONE);
+    EXPECT_EQ(ScanText(device), "1°C:21 2%:7 3:5");
+}
+
 TEST_F(Testo, ComesBackAfterAnOutageThatCostsOthersNothing)
 {
     const QByteArray values = MakeReply(QByteArray::fromHex("01FF38FF00").repeated(3));
