@@ -1,5 +1,6 @@
 #include "common/files/lost_drives.h"
 
+#include "common/files/files.h"
 #include "common/files/path_substitutions.h"
 #include "common/files/paths.h"
 #include "platform/file_system.h"
@@ -36,4 +37,9 @@ bool HasLostDrive(const QString& folder)
     lock.lock();
     mountPoints[WithTrailingSeparator(folder)] = now;
     return false;
+}
+
+bool IsAway(const QString& folder)
+{
+    return !IsDirectory(folder) || HasLostDrive(folder);
 }

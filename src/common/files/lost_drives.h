@@ -10,3 +10,5 @@ void NoteDrive(const QString& folder);
 /// Whether the drive that the folder was on has been unmounted. False for a folder that does not exist, or that was
 /// never asked for.
 bool HasLostDrive(const QString& folder);
+/// That, or there is no such folder.
+bool IsAway(const QString& folder);

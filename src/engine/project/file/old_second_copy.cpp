@@ -3,6 +3,7 @@
 #include "common/busy.h"
 #include "common/files/crc_trailer.h"
 #include "common/files/files.h"
+#include "common/files/lost_drives.h"
 #include "common/files/paths.h"
 #include "common/format.h"
 #include "common/log/log.h"
@@ -290,7 +291,7 @@ void GiveUpFormerSecondCopy(const CProject& project)
         return;
     // While its data are on a drive that is away, too, the project seems to have none.
     const bool mayHaveData =
-        !project.settings.home.path.Get().isEmpty() || !IsDirectory(GetFileDirectory(project.files.path)) ||
+        !project.settings.home.path.Get().isEmpty() || IsAway(GetFileDirectory(project.files.path)) ||
         TheSaveManager().HasPendingSave(project, SaveKind::ProjectData) ||
         std::ranges::any_of(OpenProjects(), [&](const auto& open) {
             return open->settings.guid == project.settings.guid && (open->IsMeasuring() || open->HasRecordedData());

@@ -248,8 +248,7 @@ SaveWorker::Outcome SaveWorker::Delete(QueuedSave& request)
     if (const QString target = m_alternative.TargetOf(request); isFirstAttempt && target != request.path)
         RemoveFile(target);
     // A file that is being replaced may be on a drive that is away, and would come back with it.
-    const QString folder = GetFileDirectory(request.path);
-    const bool isAway = request.flags.Has(SaveFlag::Rewrite) && (!IsDirectory(folder) || HasLostDrive(folder));
+    const bool isAway = request.flags.Has(SaveFlag::Rewrite) && IsAway(GetFileDirectory(request.path));
     if (isAway && isFirstAttempt && IsOwnDataFile(request)) {
         request.awaySince = GetLocalTimeSeconds();
         request.lastSize = m_writer.WrittenLength(request.path);
@@ -277,7 +276,7 @@ void SaveWorker::DeleteReplaced(const QString& path, bool withImages)
         return;
     const std::optional<ReplacedFile> replaced = m_replaced.Find(path);
     const auto project = replaced ? FindProject(replaced->project) : nullptr;
-    if (!project || !IsDirectory(GetFileDirectory(path)))
+    if (!project || IsAway(GetFileDirectory(path)))
         return;
     if (!HoldsLaterScans(*project, path, *replaced)) {
         RemoveFile(path);
@@ -287,7 +286,7 @@ void SaveWorker::DeleteReplaced(const QString& path, bool withImages)
             RemoveImages(path);
     }
     // Unless the drive has gone again.
-    if (IsDirectory(GetFileDirectory(path)))
+    if (!IsAway(GetFileDirectory(path)))
         m_replaced.Remove(path);
 }
 

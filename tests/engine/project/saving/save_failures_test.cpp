@@ -1,9 +1,11 @@
 #include "engine/project/saving/saving_fixture.h"
 
+#include "common/files/lost_drives.h"
 #include "common/time/clock.h"
 #include "engine/audit/audit_trail.h"
 #include "engine/project/file/follow_up_files.h"
 #include "engine/project/model/project_locks.h"
+#include "engine/project/saving/replaced_files.h"
 #include "platform/file.h"
 #include "platform/stop_signal.h"
 #include "support/file_size_limit.h"
@@ -25,6 +27,12 @@ using testing::IsEmpty;
 using enum MessageKind;
 
 namespace {
+
+/// For this test alone.
+bool MayMount()
+{
+    return unshare(CLONE_NEWNS) == 0 && mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0;
+}
 
 class SaveFailure : public SavingFixture {
 protected:
@@ -76,7 +84,7 @@ TEST_F(SaveFailure, BridgesAShortOutageInOrderAndInSilence)
 
 TEST_F(SaveFailure, ScansDoNotGoIntoTheFolderUnderAnUnmountedDrive)
 {
-    if (unshare(CLONE_NEWNS) != 0 || mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) != 0)
+    if (!MayMount())
         GTEST_SKIP() << "needs the right to mount";
     const QByteArray drive = TestPath("drive").toLocal8Bit(), home = TestPath("home").toLocal8Bit();
     QDir().mkpath(TestPath("drive"));
@@ -97,7 +105,7 @@ TEST_F(SaveFailure, ScansDoNotGoIntoTheFolderUnderAnUnmountedDrive)
 
 TEST_F(SaveFailure, NeitherAuditRecordsNorScansGoIntoTheFoldersUnderDrivesThatWereBothUnmounted)
 {
-    if (unshare(CLONE_NEWNS) != 0 || mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) != 0)
+    if (!MayMount())
         GTEST_SKIP() << "needs the right to mount";
     const QByteArray home = TestPath("home").toLocal8Bit(), alternative = TestPath("alt").toLocal8Bit();
     ASSERT_EQ(mount("drive", home, "tmpfs", 0, nullptr) + mount("drive", alternative, "tmpfs", 0, nullptr), 0);
@@ -119,9 +127,23 @@ TEST_F(SaveFailure, NeitherAuditRecordsNorScansGoIntoTheFoldersUnderDrivesThatWe
     EXPECT_TRUE(QDir(TestPath("alt")).isEmpty());
 }
 
+TEST_F(SaveFailure, ACopyThatIsToBeReplacedIsNotForgottenWhileItsDriveIsUnmounted)
+{
+    if (!MayMount())
+        GTEST_SKIP() << "needs the right to mount";
+    const QByteArray home = TestPath("home").toLocal8Bit();
+    ASSERT_EQ(mount("drive", home, "tmpfs", 0, nullptr), 0);
+    NoteDrive(TestPath("home"));
+    ASSERT_EQ(umount(home), 0);
+    ReplacedFiles().Add(copy, {project->settings.guid, GetLocalTimeSeconds()});
+    SaveCopy("1111");
+    Attempt();
+    EXPECT_TRUE(ReplacedFiles().Find(copy));
+}
+
 TEST_F(SaveFailure, AFolderThatIsLinkedElsewhereOnceItsDriveIsGoneIsUsed)
 {
-    if (unshare(CLONE_NEWNS) != 0 || mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) != 0)
+    if (!MayMount())
         GTEST_SKIP() << "needs the right to mount";
     const QByteArray drive = TestPath("drive").toLocal8Bit();
     QDir().mkpath(TestPath("drive"));
