@@ -1,7 +1,6 @@
 #include "drivers/kit/device_jobs.h"
 
 #include "common/log/guarded.h"
-#include "common/time/clock.h"
 #include "engine/devices/commands/command_processor.h"
 #include "engine/devices/connection/device_connection.h"
 #include "engine/devices/connection/device_io.h"
@@ -49,9 +48,9 @@ bool Select(int index, Dialogue& dialogue, const std::stop_token& stop)
 }
 
 /// False when others need the port for longer than that: their polls go first, and one job follows another.
-bool SelectWhenIdle(int index, Dialogue& dialogue, double latest, const std::stop_token& stop)
+bool SelectWhenIdle(int index, Dialogue& dialogue, const std::function<bool()>& canWait, const std::stop_token& stop)
 {
-    for (; !stop.stop_requested() && GetPerformanceSeconds() < latest; std::this_thread::sleep_for(StopCheckPause)) {
+    for (; !stop.stop_requested() && canWait(); std::this_thread::sleep_for(StopCheckPause)) {
         if (IsDevicePortPolled(index) || !dialogue.try_lock())
             continue;
         if (const OpenResult result = SelectDevice(index); result != OpenResult::Busy)
@@ -61,10 +60,10 @@ bool SelectWhenIdle(int index, Dialogue& dialogue, double latest, const std::sto
     return false;
 }
 
-bool RunJob(int index, const DeviceJob& job, std::optional<double> latestStart, const std::stop_token& stop)
+bool RunJob(int index, const DeviceJob& job, const std::function<bool()>& canWait, const std::stop_token& stop)
 {
     Dialogue dialogue(DialogueMutex(index), std::defer_lock);
-    if (latestStart ? !SelectWhenIdle(index, dialogue, *latestStart, stop) : !Select(index, dialogue, stop))
+    if (canWait ? !SelectWhenIdle(index, dialogue, canWait, stop) : !Select(index, dialogue, stop))
         return false;
     const auto deselect = qScopeGuard([index] { DeselectDevice(index); });
     // The greeting that a login reads must not be thrown away.
@@ -79,19 +78,20 @@ bool RunJob(int index, const DeviceJob& job, std::optional<double> latestStart, 
 
 } // namespace
 
-bool StartDeviceJob(int index, DeviceJob job, std::optional<double> latestStart)
+bool StartDeviceJob(int index, DeviceJob job, std::function<bool()> canWait)
 {
     JobSlot& slot = SlotOf(index);
     if (slot.running.exchange(true))
         return false;
     DeselectDevice(index);
     const std::scoped_lock lock(slot.threadMutex);
-    slot.thread = std::jthread([index, &slot, job = std::move(job), latestStart](const std::stop_token& stop) {
-        platform::SetThreadName("DeviceJob");
-        platform::SetThreadPriority(platform::ThreadPriority::BelowNormal);
-        slot.succeeded = Guarded("DeviceJob", [&] { return RunJob(index, job, latestStart, stop); });
-        slot.running = false;
-    });
+    slot.thread =
+        std::jthread([index, &slot, job = std::move(job), canWait = std::move(canWait)](const std::stop_token& stop) {
+            platform::SetThreadName("DeviceJob");
+            platform::SetThreadPriority(platform::ThreadPriority::BelowNormal);
+            slot.succeeded = Guarded("DeviceJob", [&] { return RunJob(index, job, canWait, stop); });
+            slot.running = false;
+        });
     return true;
 }
 

@@ -9,17 +9,15 @@
 
 #include <functional>
 #include <mutex>
-#include <optional>
 #include <stop_token>
 
 /// The device is selected and logged in. A long job looks at `stop`, which the end of the measurement sets. It leaves
 /// the poll's fields and the scan records alone.
 using DeviceJob = std::function<bool(const DriverCall& call, std::stop_token stop)>;
 
-/// For an open device that the caller is not talking to, or is done with. False while another job runs. A job with a
-/// latest start, on the clock of `GetPerformanceSeconds`, lets the polls of other devices on its port end first, and is
-/// dropped when they take longer.
-bool StartDeviceJob(int index, DeviceJob job, std::optional<double> latestStart = {});
+/// For an open device that the caller is not talking to, or is done with. False while another job runs. A job that
+/// `canWait` lets the polls of other devices on its port end first, and is dropped once that gives false.
+bool StartDeviceJob(int index, DeviceJob job, std::function<bool()> canWait = {});
 bool IsDeviceJobRunning(int index);
 /// The result of the last job; false also when the device could not be selected or refused the login.
 bool HasDeviceJobSucceeded(int index);

@@ -31,10 +31,9 @@ bool IsAskedBeforeScan(const DriverCall& call)
     return call.device.autoRun.openOnDemand != 0;
 }
 
-bool IsWanted(const DriverCall& call)
+bool IsWanted(const DeviceInterfaceData& device)
 {
-    return call.device.onlineSuspendCount > 0 || call.device.measurementHold != OutputState::None ||
-           call.device.requestBusy != 0 || (!IsAskedBeforeScan(call) && IsDevicePortPolled(call.index));
+    return device.onlineSuspendCount > 0 || device.measurementHold != OutputState::None || device.requestBusy != 0;
 }
 
 double PollInterval(const DeviceInterfaceData& device)
@@ -86,21 +85,30 @@ bool SetupWatch::Start(const DriverCall& call, double end, const Question& ask)
         m_questionSeconds /= 2;
         return false;
     }
+    m_isScanWaiting = false;
     const auto job = [=, this](const DriverCall& jobCall, const std::stop_token& stop) {
         AskWhileTimeIsLeft(jobCall, end, ask, stop);
         return true;
     };
-    return StartDeviceJob(call.index, job,
-                          IsAskedBeforeScan(call) ? std::nullopt : std::optional(end - m_questionSeconds));
+    std::function<bool()> canWait;
+    if (!IsAskedBeforeScan(call))
+        canWait = [this, end, &device = call.device] { return HasTime(device, end); };
+    return StartDeviceJob(call.index, job, canWait);
+}
+
+bool SetupWatch::HasTime(const DeviceInterfaceData& device, double end) const
+{
+    return GetPerformanceSeconds() + m_questionSeconds < end && !m_isScanWaiting && !IsWanted(device);
 }
 
 void SetupWatch::AskWhileTimeIsLeft(const DriverCall& call, double end, const Question& ask,
                                     const std::stop_token& stop)
 {
     const auto restoreTimeout = qScopeGuard([&] { ApplyDevicePortTimeout(call.index, call.device.timeout); });
+    const auto isPortPolled = [&call] { return !IsAskedBeforeScan(call) && IsDevicePortPolled(call.index); };
     bool goesOn = true;
     for (double now = GetPerformanceSeconds();
-         goesOn && now + m_questionSeconds < end && !IsWanted(call) && !stop.stop_requested();) {
+         goesOn && HasTime(call.device, end) && !isPortPolled() && !stop.stop_requested();) {
         const PortTimeoutLimit limit((end - now) / 2);
         ApplyDevicePortTimeout(call.index, call.device.timeout);
         call.block.parameter = m_isDoubtful ? 0 : ComparesOnly;

@@ -2,6 +2,7 @@
 
 #include "drivers/kit/driver_call.h"
 
+#include <atomic>
 #include <functional>
 #include <stop_token>
 #include <utility>
@@ -29,6 +30,9 @@ public:
     /// The instrument has not answered the scan's request as it should. One that does so behind each question is not
     /// asked again.
     void RequestFailed() { m_harmedScans += std::exchange(m_hasAsked, false); }
+    /// A poll waits for the questions. It may come sooner than the interval tells, since projects scan at times of
+    /// their own.
+    void NoteWaitingScan() { m_isScanWaiting = true; }
     /// Whether an answer has not come since the last call, and may still do so.
     bool TakeSilence() { return std::exchange(m_wasSilent, false); }
     /// The connection is a new one.
@@ -37,6 +41,7 @@ public:
 private:
     bool IsDue(const DriverCall& call) const;
     bool Start(const DriverCall& call, double end, const Question& ask);
+    bool HasTime(const DeviceInterfaceData& device, double end) const;
     void AskWhileTimeIsLeft(const DriverCall& call, double end, const Question& ask, const std::stop_token& stop);
     /// False when the next question has to wait.
     bool TakeAnswer(SetupAnswer answer, bool isChanged, bool isLate);
@@ -50,4 +55,5 @@ private:
     int m_harmedScans = 0;        ///< In a row, of those that followed a question.
     double m_questionSeconds = 0; ///< What a question is expected to take.
     double m_nextQuestion = 0;
+    std::atomic<bool> m_isScanWaiting = false;
 };

@@ -225,7 +225,10 @@ DeviceStatus SteppedPoll::AwaitJob(const DriverCall& call)
     if (IsDeviceJobRunning(call.index)) {
         m_jobSeenSince = m_jobSeenSince.value_or(GetPerformanceSeconds());
         // A device that is opened on demand would be closed under the job when the poll ends.
-        if (GetPerformanceSeconds() - *m_jobSeenSince < JobGraceSeconds(call) || call.device.autoRun.openOnDemand != 0)
+        const bool isOnDemand = call.device.autoRun.openOnDemand != 0;
+        if (!isOnDemand)
+            m_setupWatch.NoteWaitingScan();
+        if (GetPerformanceSeconds() - *m_jobSeenSince < JobGraceSeconds(call) || isOnDemand)
             return Enter(call, Phase::AwaitJob);
         call.own.scanCount = 0;
         Enter(call, Phase::Finished);

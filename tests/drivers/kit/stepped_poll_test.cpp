@@ -50,14 +50,14 @@ struct LinePoll : SteppedPoll {
     {
         return AskRecorder(call.index, "setup").IsAccepted();
     }
-    SetupAnswer AskForSetup(const DriverCall& call, int) override
+    SetupAnswer AskForSetup(const DriverCall& call, int question) override
     {
         const RecorderReply reply = AskRecorder(call.index, "range");
         if (reply.kind == RecorderReply::Kind::None)
             return SetupAnswer::None;
         SleepMilliseconds(std::exchange(setupDelay, 0));
         KeepsSetup(call, reply.IsAccepted());
-        return SetupAnswer::Complete;
+        return question + 1 < setupQuestions ? SetupAnswer::Partial : SetupAnswer::Complete;
     }
     void ScanFailed(const DriverCall&) override { ++failures; }
     void ScanDone(const DriverCall&) override { gapsSeen += HasMissedScans(); }
@@ -65,6 +65,7 @@ struct LinePoll : SteppedPoll {
     QByteArrayList requests = {"a\n"};
     double scanTime = 0;
     bool canGoWithoutTheRest = false;
+    int setupQuestions = 1;
     int setupDelay = 0; ///< Of the next answer about the setup, in milliseconds.
     int failures = 0;
     int gapsSeen = 0;
@@ -555,6 +556,25 @@ TEST_F(SteppedPolls, TheSetupIsAskedForOnlyWhenNothingElseHasToWait)
     for (int minute = 0; minute < 6; ++minute)
         scanAfterMinute();
     EXPECT_EQ(asked, 8) << "it does not answer that";
+}
+
+TEST_F(SteppedPolls, TheQuestionsAboutTheSetupEndForWhateverComesMeanwhile)
+{
+    peer.Serve([](const QByteArray& request) { return request == "range\r\n" ? "E0\r\n" : "3\n"; });
+    Prepare({.asksForSetup = true}).setupQuestions = std::numeric_limits<int>::max();
+    DeviceInterfaceData& neighbour = GetDevice(WireToTcp(devices.Add(MadeUpDriver::Type, 2), peer));
+    device.sampleInterval = 60;
+    device.callStart = GetLocalTimeSeconds();
+    for (const bool isLineInUse : {false, true}) {
+        neighbour.pollStart = isLineInUse;
+        for (int project = 0; project < 2; ++project) {
+            EXPECT_EQ(Outcome(), DEV_STATUS_DONE) << isLineInUse;
+            EXPECT_TRUE(IsDeviceJobRunning(index));
+        }
+    }
+    device.measurementHold = OutputState::Waiting;
+    EXPECT_TRUE(Eventually([this] { return !IsDeviceJobRunning(index); }));
+    device.measurementHold = OutputState::None;
 }
 
 TEST_F(SteppedPolls, TheSlowestRequestOfAScanTellsWhetherTheSetupCanBeAskedForInTime)
