@@ -315,6 +315,10 @@ TEST_F(ElectronicRecord, TheNotesThatAnOldProjectHoldsItselfOutliveItsFirstSave)
     QFile::remove(GetChannelEventFileName(*batch));
     AddChannelEvent(batch->channels[0], {.time = 5, .text = "Door"});
     batch->settings.fileVersion = 5;
+    {
+        const platform::File inUse(path, platform::OpenMode::Read, platform::Share::DenyWrite);
+        EXPECT_FALSE(SaveConfiguration(*batch, true));
+    }
     EXPECT_TRUE(SaveConfiguration(*batch));
     EXPECT_THAT(OpenBatchFile(path)->channels[0].events, testing::SizeIs(1));
 }

@@ -222,7 +222,7 @@ SaveResult SaveProjectFile(CProject& project, const ProjectSaveOptions& options)
 
 bool SaveConfiguration(CProject& project, bool quiet)
 {
-    const bool wasOld = project.settings.fileVersion < ProjectFileVersion;
+    const float formerVersion = project.settings.fileVersion;
     const SaveResult result = SaveProjectFile(project, {.interactive = true});
     if (result == SaveResult::Failed && !quiet)
         ShowMessage(text::ZelkServiceMessage, text::CannotOpenFile);
@@ -232,8 +232,10 @@ bool SaveConfiguration(CProject& project, bool quiet)
     if (project.settings.origin != ProjectOrigin::BatchFile)
         return true;
     // The new project file no longer holds the channel events.
-    const bool keepsEvents =
-        !wasOld || !FileExists(GetChannelEventFileName(project)) || Connected<BatchEventHome>().Store(project);
+    const bool keepsEvents = formerVersion >= ProjectFileVersion || !FileExists(GetChannelEventFileName(project)) ||
+                             Connected<BatchEventHome>().Store(project);
+    if (!keepsEvents)
+        project.settings.fileVersion = formerVersion; // for the next attempt
     if (keepsEvents && Connected<BatchFiles>().ReplaceProjectMember(project))
         return true;
     if (!quiet)
