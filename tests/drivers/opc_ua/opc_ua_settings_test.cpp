@@ -55,6 +55,7 @@ TEST(OpcUaSettings, ChannelsOutliveANamespaceThatTheServerLacksForAWhile)
     OPCUADeviceInfo settings;
     settings.readChannels = {{.namespaceIndex = 2, .tag = "Oven", .nodeId = {2, 7u}},
                              {.namespaceIndex = 2, .tag = "Kiln", .nodeId = {3, 7u}}};
+    settings.writeChannels = {{.nodeId = {1, 7u}}};
     const struct {
         const char* namespaces;
         std::pair<int, int> places;
@@ -63,7 +64,7 @@ TEST(OpcUaSettings, ChannelsOutliveANamespaceThatTheServerLacksForAWhile)
         {"ua server kiln", {3, 2}},
         {"ua server", {2, 3}},
         {"ua server mill kiln oven", {4, 3}},
-        {"ua another kiln mill stove", {4, 2}}, // the same under other names
+        {"ua renamed kiln mill stove", {4, 2}}, // the same on a renamed computer
     };
     for (const auto& [namespaces, places] : cases) {
         FollowNamespaces(QString(namespaces).split(' '), settings);
@@ -71,6 +72,7 @@ TEST(OpcUaSettings, ChannelsOutliveANamespaceThatTheServerLacksForAWhile)
         EXPECT_EQ(channels[0].nodeId.namespaceIndex, places.first) << namespaces;
         EXPECT_EQ(channels[1].nodeId.namespaceIndex, places.second) << namespaces;
         EXPECT_EQ(channels[1].namespaceIndex, places.first);
+        EXPECT_EQ(settings.writeChannels[0].nodeId.namespaceIndex, 1) << "the server's own";
         EXPECT_EQ(channels[0].nodeId.identifier, opcua::NodeId::Identifier(7u));
     }
 }
