@@ -9,6 +9,7 @@
 #include "common/time/clock.h"
 #include "engine/hooks/automatic_export.h"
 #include "engine/hooks/remote_client.h"
+#include "engine/hooks/script_kinds.h"
 #include "engine/hooks/web_notifications.h"
 #include "engine/project/dataops/copying/project_extraction.h"
 #include "engine/project/dataops/data_operations.h"
@@ -25,6 +26,7 @@
 #include "engine/project/model/state/remote_state.h"
 #include "engine/project/queues/command_queue.h"
 #include "engine/project/queues/script_queue.h"
+#include "engine/project/runtime/start_options.h"
 #include "engine/settings/users/user_access.h"
 #include "features/scripting/project_api.h"
 
@@ -46,6 +48,14 @@ bool CloseProject(const QString& path, int)
     return project != nullptr;
 }
 
+/// Other scripts also run when nobody is there to answer a question.
+bool IsRunByUser(ScriptKind kind)
+{
+    using enum ScriptKind;
+    return kind == User || kind == ScreenButton || kind == DialogEnd || kind == RequestWindow ||
+           kind == RequestedScript || kind == ScriptKindOf(ScriptEvent::StatusWindowEvent);
+}
+
 bool StartMeasurement(const QString& path, int flags)
 {
     constexpr int WithDialog = 1;
@@ -59,6 +69,8 @@ bool StartMeasurement(const QString& path, int flags)
         command.dueTime = GetLocalTimeSeconds() + RestartDelaySeconds;
     else
         command.value = flags & WithLayout ? WithLayout : flags & WithDialog;
+    if (!IsRunByUser(CurrentScript().context.kind))
+        command.param2 = static_cast<int>(StartByMachine.Raw());
     PostCommand(command);
     return true;
 }
