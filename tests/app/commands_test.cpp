@@ -24,6 +24,7 @@
 #include "features/value_windows/ui/bar/bar_view.h"
 #include "features/value_windows/ui/solo/solo_dialog.h"
 #include "features/value_windows/ui/solo/solo_view.h"
+#include "features/value_windows/ui/statistics/statistic_options_dialog.h"
 #include "support/audit_lines.h"
 #include "support/logged_in_user.h"
 #include "support/logged_messages.h"
@@ -225,6 +226,11 @@ TEST_F(Commands, ADialogFollowsItsChannelsWhenSomebodyElseInsertsOne)
         });
     ASSERT_TRUE(RunCommand(SoloView::Properties));
     EXPECT_THAT(dynamic_cast<SoloView&>(*ActiveXView()).CurrentSettings().tiles, testing::ElementsAre(3));
+
+    user.OnDialog(insertAndAccept);
+    DialogStatisticOptions statistics(project, DialogStatisticOptions::Mode::Window, {.channels = {2, 3}});
+    EXPECT_EQ(statistics.DoModal(), IdOk);
+    EXPECT_THAT(statistics.options.channels, testing::ElementsAre(3, 4));
 }
 
 TEST_F(Commands, AnOperatorsAlarmChangesAreCheckedAuditedAndSaved)

@@ -13,7 +13,8 @@ constexpr int LongestPath = 260;
 } // namespace
 
 DialogStatisticOptions::DialogStatisticOptions(CProject& project, Mode mode, StatisticPrintOptions preset)
-    : XDialog("Statistics options"), options(std::move(preset)), m_channelChoice(options.selectedChannels)
+    : XDialog("Statistics options"), options(std::move(preset)), m_edited(project),
+      m_channelChoice(options.selectedChannels)
 {
     SetHelpContext(text::StatisticsTopic.id);
     AddChannels(project);
@@ -32,8 +33,11 @@ void DialogStatisticOptions::AddChannels(CProject& project)
     const auto choice =
         row.Radios({}, m_channelChoice, {{IdAllChannels, "All channels"}, {IdSelectedChannels, "Selected channels"}},
                    Qt::Horizontal);
-    row.Button(IdChannelList, "Define channel list", [this, &project] { SelectChannels(project, options.channels, 1); })
-        .EnabledIf(choice->Button(1));
+    const auto choose = [this, &project] {
+        FollowChannels();
+        SelectChannels(project, options.channels, 1);
+    };
+    row.Button(IdChannelList, "Define channel list", choose).EnabledIf(choice->Button(1));
 }
 
 void DialogStatisticOptions::AddStatistics()
@@ -77,8 +81,17 @@ void DialogStatisticOptions::AddPrinter(const CProject& project)
     FillPrinterCombo(*m_printer, options.printer, &project);
 }
 
+void DialogStatisticOptions::FollowChannels()
+{
+    if (const auto renumber = m_edited.TakeRenumbering()) {
+        std::ranges::transform(options.channels, options.channels.begin(), *renumber);
+        std::erase(options.channels, 0);
+    }
+}
+
 bool DialogStatisticOptions::OnValidate()
 {
+    FollowChannels();
     options.selectedChannels = m_channelChoice != 0;
     if (m_printer)
         options.printer = GetComboSelectionText(*m_printer);

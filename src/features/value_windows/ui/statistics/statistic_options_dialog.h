@@ -1,5 +1,6 @@
 #pragma once
 
+#include "engine/project/model/channels/channel_renumbering.h"
 #include "engine/project/model/settings/automation_settings.h"
 #include "toolkit/dialogs/x_dialog.h"
 
@@ -48,7 +49,9 @@ private:
     void AddTimeRange(Mode mode);
     void AddLayout();
     void AddPrinter(const CProject& project);
+    void FollowChannels();
 
+    EditedChannels m_edited;
     int m_channelChoice;
     XComboBox* m_printer = nullptr;
 };
