@@ -20,8 +20,9 @@ constexpr double PauseAfterFailure = 60;
 constexpr double RecordsCanWait = 0.2;
 
 constexpr int MostFailures = 3;
-/// Of the interval, for questions that the scan has to wait for.
-constexpr double ShareBeforeScan = 0.25;
+// For questions that the scan has to wait for. The rest of a long round follows before the next ones.
+constexpr double ShareBeforeScan = 0.25; ///< Of the interval.
+constexpr double LatestBeforeScan = 2;
 /// A list of channels is longer than a scan of them.
 constexpr double ExchangesPerQuestion = 3;
 
@@ -106,6 +107,7 @@ void SetupWatch::AskWhileTimeIsLeft(const DriverCall& call, double end, const Qu
 {
     const auto restoreTimeout = qScopeGuard([&] { ApplyDevicePortTimeout(call.index, call.device.timeout); });
     const auto isPortPolled = [&call] { return !IsAskedBeforeScan(call) && IsDevicePortPolled(call.index); };
+    const double latest = IsAskedBeforeScan(call) ? GetPerformanceSeconds() + LatestBeforeScan : end;
     bool goesOn = true;
     for (double now = GetPerformanceSeconds();
          goesOn && HasTime(call.device, end) && !isPortPolled() && !stop.stop_requested();) {
@@ -119,7 +121,7 @@ void SetupWatch::AskWhileTimeIsLeft(const DriverCall& call, double end, const Qu
         m_questionSeconds = std::max(m_questionSeconds, now - start);
         const bool isChanged =
             call.block.status == DEV_STATUS_CONFIG_DIFFERS || TheEngine().channelsUnknown[call.index];
-        goesOn = TakeAnswer(answer, isChanged, now > end);
+        goesOn = TakeAnswer(answer, isChanged, now > end) && (now < latest || m_isDoubtful);
     }
 }
 

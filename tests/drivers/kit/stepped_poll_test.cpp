@@ -631,6 +631,18 @@ TEST_F(SteppedPolls, AnInstrumentThatIsConnectedForItsScansIsAskedAgainAfterASlo
     EXPECT_EQ(asked, 4);
 }
 
+TEST_F(SteppedPolls, ItsScansDoNotWaitForAllQuestionsOfALongRound)
+{
+    peer.Serve([](const QByteArray& request) { return request == "range\r\n" ? "E0\r\n" : "3\n"; });
+    Prepare({.asksForSetup = true}).setupQuestions = std::numeric_limits<int>::max();
+    device.sampleInterval = 60;
+    device.autoRun.openOnDemand = 1;
+    EXPECT_EQ(Steps(), DEV_STATUS_BUSY);
+    EXPECT_TRUE(IsDeviceJobRunning(index));
+    clock.Advance(2);
+    EXPECT_EQ(Outcome(), DEV_STATUS_DONE);
+}
+
 TEST_F(SteppedPolls, AConnectionForEachRequestGoesToTheMovedPort)
 {
     const platform::MovedPort moved(80, peer.Port());
