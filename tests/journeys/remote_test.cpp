@@ -1170,8 +1170,13 @@ TEST_F(RemoteLink, AChannelThatSomebodyElseInsertsLeavesTheWindowsOfAClientOnThe
     ASSERT_TRUE(Follows());
     BarViewSettings bars;
     bars.items = {{.channel = 2}};
-    ASSERT_TRUE(OpenProjectWindow(*View(), WindowKind::Bar, WindowReuse::AlwaysNew,
-                                  LiveWindowOptions<BarViewSettings>{bars, {}}));
+    const auto openBars = [&](const QString& title) {
+        return OpenProjectWindow(*View(), WindowKind::Bar, WindowReuse::AlwaysNew,
+                                 LiveWindowOptions<BarViewSettings>{bars, {.title = title}});
+    };
+    const MDIFrame* behind = openBars("Behind");
+    ASSERT_TRUE(behind);
+    openBars("Edited")->Place(behind->geometry());
     Connected<WindowLayouts>().AddLayout(View().get(), "Mine");
 
     const auto edited = MakeProject(OpenKind::Hidden);
@@ -1199,6 +1204,7 @@ TEST_F(RemoteLink, AChannelThatSomebodyElseInsertsLeavesTheWindowsOfAClientOnThe
     };
     const auto firstBar = [&] { return shownBars().items.at(0).channel; };
     EXPECT_TRUE(Soon([&] { return shownBars().useChannelColor; })) << "what the dialog was left with";
+    EXPECT_EQ(dynamic_cast<BarView&>(*FindViews(View().get(), WindowKind::Bar).front()).Headlines().title, "Behind");
     EXPECT_EQ(firstBar(), 3);
     EXPECT_EQ(GetFileBaseName(View()->files.displayPath), "Demo");
     ASSERT_TRUE(Connected<WindowLayouts>().ShowLayoutByName(View().get(), "Mine"));

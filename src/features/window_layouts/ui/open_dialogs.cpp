@@ -5,11 +5,11 @@
 #include "engine/project/model/channels/channel_renumbering.h"
 #include "engine/project/model/project.h"
 #include "engine/project/queues/command_queue.h"
+#include "features/trend/ui/window/graph_view.h"
 #include "features/window_layouts/layout_format.h"
 #include "features/window_layouts/ui/layout_windows.h"
 #include "toolkit/frames/mdi_frame.h"
 #include "toolkit/frames/x_view.h"
-#include "workbench/main/view_closing.h"
 
 #include <QApplication>
 #include <QEvent>
@@ -24,7 +24,7 @@ constexpr int Tries = 60;
 
 struct EditedWindow {
     PWMBaseInfo window;
-    QPoint place;
+    std::ptrdiff_t place;        ///< among those of its kind
     std::vector<int> channelIds; ///< of the project as the window knew it
     int triesLeft = Tries;
 };
@@ -32,6 +32,12 @@ struct EditedWindow {
 QByteArray TextOf(const PWMBaseInfo& window)
 {
     return FormatWindowLayouts(std::vector{PWMLayoutInfo{.windows = {window}}});
+}
+
+void TakeContent(PWMBaseInfo& window, const PWMBaseInfo& from)
+{
+    window.headlines = from.headlines;
+    window.settings = from.settings;
 }
 
 /// While a layout is yet to be shown, the windows are not the last ones.
@@ -42,17 +48,32 @@ bool AwaitsLayout(const CProject& project)
     });
 }
 
+/// In the order in which they come back; with those that have just been closed.
+std::vector<MDIFrame*> KeptWindows(const CProject& project, WindowKind kind)
+{
+    std::vector<MDIFrame*> frames;
+    for (XView* view : FindViews(&project, kind)) {
+        MDIFrame* frame = view->ParentFrame();
+        if (frame && frame->View() == view && CaptureWindow(*view, *frame))
+            frames.push_back(frame);
+    }
+    return frames;
+}
+
 /// Null while there is none, or while it has a dialog of its own.
 MDIFrame* FindSuccessor(const CProject& project, const EditedWindow& edited)
 {
-    constexpr int Tolerance = 2 * MDIFrame::GridStep;
-    for (const XView* view : FindViews(&project, edited.window.kind)) {
-        MDIFrame* frame = OwnFrameOf(*view);
-        if (frame && frame->testAttribute(Qt::WA_DeleteOnClose) &&
-            (frame->RestoredGeometry().topLeft() - edited.place).manhattanLength() <= Tolerance)
-            return frame;
-    }
-    return nullptr;
+    const std::vector<MDIFrame*> frames = KeptWindows(project, edited.window.kind);
+    MDIFrame* frame = edited.place < std::ssize(frames) ? frames[edited.place] : nullptr;
+    return frame && !frame->IsClosed() && frame->testAttribute(Qt::WA_DeleteOnClose) ? frame : nullptr;
+}
+
+/// What the user has chosen when the window came back, and is not to be asked again.
+std::optional<TimeRange> ChosenRange(const MDIFrame& window)
+{
+    auto* trend = dynamic_cast<GraphView*>(window.View());
+    return trend ? std::optional<TimeRange>({trend->State().requestedStart, trend->State().requestedEnd})
+                 : std::nullopt;
 }
 
 void PassOn(EditedWindow edited)
@@ -70,57 +91,49 @@ void PassOn(EditedWindow edited)
     }
     if (const auto renumber = FollowChannels(edited.channelIds, *project))
         RenumberChannels(edited.window, *renumber);
-    const std::size_t before = FindViews(project.get(), edited.window.kind).size();
-    ShowLayout({.closing = LayoutClosing::Nothing, .windows = {edited.window}}, {.project = project.get()});
-    if (successor && FindViews(project.get(), edited.window.kind).size() > before)
+    PWMBaseInfo window = *CaptureWindow(*successor->View(), *successor);
+    TakeContent(window, edited.window);
+    const std::size_t before = FindViews(project.get(), window.kind).size();
+    ShowLayout({.closing = LayoutClosing::Nothing, .windows = {window}},
+               {.project = project.get(), .range = ChosenRange(*successor)});
+    if (successor && FindViews(project.get(), window.kind).size() > before)
         successor->ForceClose();
 }
 
 /// Waits for the end of the dialog, after which the closed frame is deleted.
 class DialogEnd : public QObject {
 public:
-    DialogEnd(MDIFrame& frame, std::shared_ptr<CProject> project, PWMBaseInfo window)
-        : QObject(&frame), m_frame(frame), m_project(std::move(project)), m_window(std::move(window)),
-          m_place(frame.RestoredGeometry().topLeft())
+    DialogEnd(MDIFrame& frame, EditedWindow closed) : QObject(&frame), m_frame(frame), m_closed(std::move(closed))
     {
         frame.installEventFilter(this);
     }
 
-    bool eventFilter(QObject* watched, QEvent* event) override
+    bool eventFilter(QObject* /*watched*/, QEvent* event) override
     {
-        if (watched == &m_frame && event->type() == QEvent::DeferredDelete && m_frame.View())
-            Compare(*m_frame.View());
+        const bool hasEnded = event->type() == QEvent::DeferredDelete && m_frame.View();
+        if (const auto now = hasEnded ? CaptureWindow(*m_frame.View(), m_frame) : std::nullopt) {
+            EditedWindow edited = m_closed;
+            TakeContent(edited.window, *now);
+            if (TextOf(edited.window) != TextOf(m_closed.window))
+                QTimer::singleShot(0, qApp, [edited] { PassOn(edited); });
+        }
         return false;
     }
 
 private:
-    void Compare(XView& view)
-    {
-        const std::optional<PWMBaseInfo> now = CaptureWindow(view, m_frame);
-        if (!now)
-            return;
-        PWMBaseInfo edited = m_window;
-        edited.headlines = now->headlines;
-        edited.settings = now->settings;
-        if (TextOf(edited) != TextOf(m_window))
-            QTimer::singleShot(0, qApp,
-                               [edited = EditedWindow{edited, m_place, ChannelIds(*m_project)}] { PassOn(edited); });
-    }
-
     MDIFrame& m_frame;
-    const std::shared_ptr<CProject> m_project;
-    const PWMBaseInfo m_window;
-    const QPoint m_place;
+    const EditedWindow m_closed;
 };
 
 } // namespace
 
 void PassOnOpenDialog(MDIFrame& closed)
 {
-    const bool isEdited = QApplication::activeModalWidget() && !closed.testAttribute(Qt::WA_DeleteOnClose);
+    const bool isInUse = !closed.testAttribute(Qt::WA_DeleteOnClose);
     const std::shared_ptr<CProject> project = closed.View() ? closed.View()->Project() : nullptr;
-    if (!isEdited || !project || !project->IsRemoteView() || !project->document.closing)
+    if (!isInUse || !project || !project->IsRemoteView() || !project->document.closing)
         return;
-    if (std::optional<PWMBaseInfo> window = CaptureWindow(*closed.View(), closed))
-        new DialogEnd(closed, project, std::move(*window));
+    const std::vector<MDIFrame*> kept = KeptWindows(*project, closed.View()->viewKind);
+    if (const auto place = std::ranges::find(kept, &closed); place != kept.end())
+        new DialogEnd(closed, {*CaptureWindow(*closed.View(), closed), place - kept.begin(), ChannelIds(*project)});
 }
