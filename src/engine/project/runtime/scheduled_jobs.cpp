@@ -185,7 +185,7 @@ bool IsPeriodRecorded(const CProject& project, TimeValue end)
 /// While the project's drive is away, nobody can read what was recorded there before.
 bool LacksDataAtHome(const CProject& project, TimeValue start)
 {
-    if (!project.run.state.Has(RunState::Polling) || !project.saving.inAlternativeFolder)
+    if (!project.run.state.HasAny({RunState::Polling, RunState::Paused}) || !project.saving.inAlternativeFolder)
         return false;
     const std::scoped_lock lock(DataFileLock());
     const TimeValue first = project.recorded.totalRange.first;

@@ -149,7 +149,10 @@ TEST(ScheduledJobs, PrintoutsAndReportsCoverTheirPeriods)
     clock.Set(TimeAt(2025, 3, 30, 13));
     RunScheduledJobs(*project);
     EXPECT_NE(recorder.ranges.back(), lastHour) << "its first minute is away";
-    EXPECT_TRUE(recorder.alarmLists.empty());
+    project->run.state.Clear(RunState::Polling);
+    project->run.state.Set(RunState::Paused);
+    RunScheduledJobs(*project);
+    EXPECT_TRUE(recorder.alarmLists.empty()) << "a pause brings nothing back";
     std::swap(project->channels[0].settings.uniqueId, project->channels[1].settings.uniqueId);
     project->saving.inAlternativeFolder = false;
     clock.Advance(1);
