@@ -296,6 +296,9 @@ bool CloseProject(CProject& project)
         Connected<MeasurementControl>().RemoveProject(project, true);
     Connected<AutomaticExport>().FinishExports(project); // The stop may have queued another.
     WaitForPendingSaves(project);
+    // That may have taken it to the alternative folder, from where its data come home only with a project file.
+    if (project.saving.inAlternativeFolder && project.run.jobs.Take(ProjectJob::SaveProjectFile))
+        SaveProjectFile(project);
     KeepBacklog(project);
     Connected<SqlLogging>().KeepLastRows(project);
     ReleaseBatchFiles(project);

@@ -674,6 +674,22 @@ TEST_F(Acquisition, TheFileOfAnOutageIsNotTakenForTheOldest)
               "Plant~00005.dat Plant~00006.dat Plant~00007.dat Plant~00008.dat");
 }
 
+TEST_F(Acquisition, TheLastScansComeHomeAlsoWhenTheProjectIsClosedRightAfterItsDriveHasGone)
+{
+    RecordBesideAlternativeFolder({});
+    engine.Run(200, 10);
+    ASSERT_TRUE(QDir().rename(TestPath("home"), TestPath("away")));
+    engine.Run(60, 60);
+    engine.Stop(*project);
+    ASSERT_TRUE(CloseProject(*project));
+    ASSERT_TRUE(QDir().rename(TestPath("away"), TestPath("home")));
+    project = OpenProjectDocument(TestPath("home/Plant.pro"));
+    ASSERT_TRUE(project);
+    Start();
+    engine.Stop(*project);
+    EXPECT_THAT(Decode("home/Plant~00000.dat"), SizeIs(5));
+}
+
 TEST_F(Acquisition, AFileThatIsNotKeptGoesAlsoWhenItsDriveIsAway)
 {
     RecordBesideAlternativeFolder({.endNumber = 3, .filesToKeep = 2});
