@@ -633,12 +633,16 @@ TEST_F(SteppedPolls, AnInstrumentThatIsConnectedForItsScansIsAskedAgainAfterASlo
 
 TEST_F(SteppedPolls, ItsScansDoNotWaitForAllQuestionsOfALongRound)
 {
-    peer.Serve([](const QByteArray& request) { return request == "range\r\n" ? "E0\r\n" : "3\n"; });
+    std::atomic<bool> wasAsked = false;
+    peer.Serve([&wasAsked](const QByteArray& request) {
+        const bool isQuestion = request == "range\r\n";
+        wasAsked = wasAsked || isQuestion;
+        return isQuestion ? "E0\r\n" : "3\n";
+    });
     Prepare({.asksForSetup = true}).setupQuestions = std::numeric_limits<int>::max();
     device.sampleInterval = 60;
     device.autoRun.openOnDemand = 1;
-    EXPECT_EQ(Steps(), DEV_STATUS_BUSY);
-    EXPECT_TRUE(IsDeviceJobRunning(index));
+    EXPECT_TRUE(Eventually([&] { return Steps() == DEV_STATUS_BUSY && wasAsked; }));
     clock.Advance(2);
     EXPECT_EQ(Outcome(), DEV_STATUS_DONE);
 }
