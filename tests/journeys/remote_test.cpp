@@ -1178,6 +1178,10 @@ TEST_F(RemoteLink, AChannelThatSomebodyElseInsertsLeavesTheWindowsOfAClientOnThe
     ASSERT_TRUE(behind);
     openBars("Edited")->Place(behind->geometry());
     Connected<WindowLayouts>().AddLayout(View().get(), "Mine");
+    const std::shared_ptr<CProject> formerView = View();
+    const auto events = ChannelEventEdit::Begin(*formerView);
+    ASSERT_TRUE(events);
+    events->Add(2, GetLocalTimeSeconds());
 
     const auto edited = MakeProject(OpenKind::Hidden);
     ASSERT_EQ(OpenProject(*edited, server->Path("Demo.pro")), ProjectOpenResult::Opened);
@@ -1207,6 +1211,8 @@ TEST_F(RemoteLink, AChannelThatSomebodyElseInsertsLeavesTheWindowsOfAClientOnThe
     EXPECT_EQ(dynamic_cast<BarView&>(*FindViews(View().get(), WindowKind::Bar).front()).Headlines().title, "Behind");
     EXPECT_EQ(firstBar(), 3);
     EXPECT_EQ(GetFileBaseName(View()->files.displayPath), "Demo");
+    EXPECT_TRUE(events->Commit());
+    EXPECT_TRUE(Soon([] { return View()->channels[2].events.size() == 1; }));
     ASSERT_TRUE(Connected<WindowLayouts>().ShowLayoutByName(View().get(), "Mine"));
     EXPECT_EQ(firstBar(), 3);
 

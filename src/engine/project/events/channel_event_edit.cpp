@@ -11,6 +11,7 @@
 #include "engine/project/file/file_names.h"
 #include "engine/project/model/channels/channel_renumbering.h"
 #include "engine/project/model/channels/project_channels.h"
+#include "engine/project/model/open_projects.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/state/event_state.h"
 #include "engine/settings/users/users.h"
@@ -288,6 +289,11 @@ bool ChannelEventEdit::Commit()
     m_project.run.serviceJobs.Set(ServiceJob::RecordedDataChanged);
     if (!m_project.IsRemoteView())
         Connected<RemoteServer>().ZServNotifyProjectClients(m_project, ZCLIENT_MSG_SET_DOCUMENT_FLAG);
+    // A view may have been opened anew meanwhile.
+    for (const std::shared_ptr<CProject>& project : ProjectDocuments()) {
+        if (project.get() != &m_project && project->settings.guid == m_project.settings.guid)
+            project->run.serviceJobs.Set(ServiceJob::ReadChannelEvents);
+    }
     return true;
 }
 
