@@ -181,6 +181,8 @@ void MakeNextElectronicRecord(CProject& project)
     lock.unlock();
 
     files.makingRecord = true;
+    // The file may be deleted once it is filed.
+    Guarded("CProject::QueueWaitingPrintouts", [&] { QueueWaitingPrintouts(project); });
     Guarded("CProject::MakeEresFile",
             [&] { Connected<BatchFiles>().MakeEresFile(project, record.name, record.options != 0); });
     files.makingRecord = false;

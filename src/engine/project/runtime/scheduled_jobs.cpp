@@ -212,12 +212,6 @@ std::vector<WaitingPrintout> TakeCompletePrintouts(CProject& project)
     return complete;
 }
 
-void Queue(CProject& project, const std::vector<WaitingPrintout>& printouts)
-{
-    for (const WaitingPrintout& printout : printouts)
-        printout.queue(project);
-}
-
 template <class Connections>
 bool MayUseConnection(const CProject& project, const Connections& connections, int index)
 {
@@ -227,10 +221,22 @@ bool MayUseConnection(const CProject& project, const Connections& connections, i
 
 } // namespace
 
+bool QueueWaitingPrintouts(CProject& project)
+{
+    const std::vector<WaitingPrintout> printouts = TakeCompletePrintouts(project);
+    if (!printouts.empty() && project.run.state.Has(RunState::Polling))
+        PrepareRecordedData(project);
+    for (const WaitingPrintout& printout : printouts)
+        printout.queue(project);
+    return !printouts.empty();
+}
+
 void RunScheduledJobs(CProject& project)
 {
-    if (!project.run.state.Has(RunState::Polling) || project.run.scanCount == 0)
-        return Queue(project, TakeCompletePrintouts(project));
+    if (!project.run.state.Has(RunState::Polling) || project.run.scanCount == 0) {
+        QueueWaitingPrintouts(project);
+        return;
+    }
     // Any other second will do, so that a clock set back does not silence the schedules.
     const TimeValue now = std::floor(GetLocalTimeSeconds());
     if (std::exchange(project.run.lastScheduledSecond, now) == now)
@@ -243,13 +249,11 @@ void RunScheduledJobs(CProject& project)
         AddAlarmList(project, index, now);
     for (const DueReport& report : due.reports)
         AddReport(project, report);
-    const std::vector<WaitingPrintout> printouts = TakeCompletePrintouts(project);
-    const bool hasPrintouts = !printouts.empty();
-    if (hasPrintouts || due.exportLine)
+    const bool hasPrintouts = QueueWaitingPrintouts(project);
+    if (due.exportLine) {
         PrepareRecordedData(project);
-    Queue(project, printouts);
-    if (due.exportLine)
         SaveExportData(project);
+    }
 
     const bool scriptQueued = Connected<ScriptHost>().CallScriptEvent(project, ScriptEvent::Scheduler);
     if (hasPrintouts || scriptQueued) {

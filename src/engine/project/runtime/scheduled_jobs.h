@@ -16,6 +16,8 @@ void RunScheduledJobs(CProject& project);
 /// Has one of those ticks call `queue`, which queues printouts of what was recorded from `start` on: at the latest when
 /// the measurement ends, but not while its beginning is on a drive that is away. Any thread.
 void QueueOnceInReach(CProject& project, TimeValue start, const std::function<void(CProject&)>& queue);
+/// What can be printed now is not left to the next tick. False when there is nothing. GUI thread.
+bool QueueWaitingPrintouts(CProject& project);
 
 /// Lets all schedules count from `time`; 0 stands for the start of the measurement. With `setFileStart` it also
 /// becomes the start of the current automatic file. Any thread.
