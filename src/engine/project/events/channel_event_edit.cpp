@@ -35,7 +35,8 @@ ChannelEventHome& HomeOf(const CProject& project)
 }
 
 struct WaitingEvent {
-    QUuid project; ///< Whoever saves a server's configuration has its views opened anew.
+    QUuid project;       ///< Whoever saves a server's configuration has its views opened anew.
+    bool isView = false; ///< A local copy has the same GUID.
     int channelId = 0;
     ChannelEventInfo event;
     double nextTry = 0;
@@ -60,17 +61,19 @@ bool IsBeingEdited(const CProject& project)
            platform::LastFileError() == platform::FileError::SharingViolation;
 }
 
-bool AddAndStore(CProject& project, Channel& channel, ChannelEventInfo event)
+/// An event that `hasWaited` was promised to the user, and outlasts a server that does not answer for a while.
+bool AddAndStore(CProject& project, Channel& channel, ChannelEventInfo event, bool hasWaited = false)
 {
     using enum ChannelEventHome::Reservation;
     constexpr double RetrySeconds = 5;
     const bool elsewhere = LivesElsewhere(project);
     const auto reservation = elsewhere ? HomeOf(project).Fetch(project) : Granted;
-    if (project.IsRemoteView() && reservation == InUse)
-        waitingEvents.push_back({project.settings.guid, channel.settings.uniqueId, std::move(event),
+    const bool waits = project.IsRemoteView() && (reservation == InUse || (reservation == Failed && hasWaited));
+    if (waits)
+        waitingEvents.push_back({project.settings.guid, true, channel.settings.uniqueId, std::move(event),
                                  GetPerformanceSeconds() + RetrySeconds});
     if (project.IsRemoteView() && reservation != Granted)
-        return reservation == InUse;
+        return waits;
     // Another program may have edited the file, which is written as a whole.
     if (!elsewhere)
         ReloadChannelEvents(project);
@@ -131,7 +134,8 @@ bool AddEventBetweenEdits(CProject& project, Channel& channel, ChannelEventInfo 
 {
     if (!IsBeingEdited(project))
         return AddAndStore(project, channel, std::move(event));
-    waitingEvents.push_back({project.settings.guid, channel.settings.uniqueId, std::move(event)});
+    waitingEvents.push_back(
+        {project.settings.guid, project.IsRemoteView(), channel.settings.uniqueId, std::move(event)});
     return true;
 }
 
@@ -142,14 +146,15 @@ void AddWaitingEvents(CProject& project)
     std::vector<WaitingEvent> due;
     const double now = GetPerformanceSeconds();
     std::erase_if(waitingEvents, [&](WaitingEvent& waiting) {
-        const bool isDue = waiting.project == project.settings.guid && now >= waiting.nextTry;
+        const bool isDue = waiting.project == project.settings.guid && waiting.isView == project.IsRemoteView() &&
+                           now >= waiting.nextTry;
         if (isDue)
             due.push_back(std::move(waiting));
         return isDue;
     });
     for (WaitingEvent& waiting : due) {
         if (Channel* channel = FindChannelById(project, waiting.channelId))
-            AddAndStore(project, *channel, std::move(waiting.event));
+            AddAndStore(project, *channel, std::move(waiting.event), true);
     }
 }
 

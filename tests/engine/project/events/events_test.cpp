@@ -172,9 +172,9 @@ TEST(ChannelEvents, ThoseThatWaitForAServerOutliveItsView)
 {
     TestClock clock;
     struct : ChannelEventHome {
-        Reservation Fetch(CProject&) override { return isInUse ? Reservation::InUse : Reservation::Granted; }
+        Reservation Fetch(CProject&) override { return state; }
         bool Store(CProject&) override { return true; }
-        bool isInUse = true;
+        Reservation state = Reservation::InUse;
     } server;
     const Connection<ChannelEventHome> connection(server);
     const auto openView = [guid = QUuid::createUuid()] {
@@ -187,11 +187,18 @@ TEST(ChannelEvents, ThoseThatWaitForAServerOutliveItsView)
         const auto view = openView();
         EXPECT_TRUE(AddEventBetweenEdits(*view, view->channels[1], Event(5, "script")));
     }
+    const auto localCopy = openView();
+    localCopy->settings.origin = ProjectOrigin::Local;
+    clock.Advance(6);
+    AddWaitingEvents(*localCopy);
+    EXPECT_EQ(localCopy->channels[1].events.size(), 0);
     // Somebody has saved the configuration.
     const auto view = openView();
-    server.isInUse = false;
-    clock.Advance(6);
-    AddWaitingEvents(*view);
+    for (const auto state : {ChannelEventHome::Reservation::Failed, ChannelEventHome::Reservation::Granted}) {
+        server.state = state;
+        clock.Advance(6);
+        AddWaitingEvents(*view);
+    }
     ASSERT_EQ(view->channels[1].events.size(), 1);
     EXPECT_EQ(view->channels[1].events[0].text, "script");
 }
