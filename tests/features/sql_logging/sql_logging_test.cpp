@@ -412,6 +412,14 @@ TEST_F(ThirdDialect, MissingRowsWaitForTheDriveThatHasTheirScans)
     project->remote.sqlReupload.last = GetLocalTimeSeconds() - 3600;
     logger.RunPass();
     EXPECT_GE(statements.filter("(scantime,").size(), 3) << "the drive may never return";
+
+    project->remote.sqlReupload = missing;
+    project->recorded.totalRange.first = GetLocalTimeSeconds() - SecondsPerDay;
+    project->settings.home.path = TestPath("home/Demo");
+    project->autoFiles.filesAtHome = {{.fileTime = begin + 50}};
+    statements.clear();
+    logger.RunPass();
+    EXPECT_GE(statements.filter("(scantime,").size(), 3) << "automatic files may be kept for a day only";
 }
 
 TEST_F(ThirdDialect, WhatItHasNotTakenWhenTheProjectIsClosedFollowsOnceThatIsOpenAgain)

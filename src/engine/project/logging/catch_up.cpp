@@ -4,9 +4,11 @@
 #include "common/system/gui_call.h"
 #include "common/time/clock.h"
 #include "engine/project/dataops/data_operations.h"
+#include "engine/project/file/relocation.h"
 #include "engine/project/lifecycle/kept_backlog.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/project_locks.h"
+#include "engine/project/model/state/auto_file_state.h"
 #include "engine/project/model/state/recorded_data.h"
 #include "engine/project/recording/reading/recorded_data_reader.h"
 
@@ -50,9 +52,12 @@ bool IsWithinReach(const CProject& project, TimeRange range)
 {
     if (!project.saving.inAlternativeFolder)
         return true;
+    const std::vector<AFInfo> filesAtHome = ListFilesAtHome(project);
     const std::scoped_lock lock(DataFileLock());
-    const TimeValue first = project.recorded.totalRange.first; // when the drive went away
-    return first > 0 && (first <= range.first || std::abs(GetLocalTimeSeconds() - first) > LongestWaitForDrive);
+    const TimeValue first = project.recorded.totalRange.first;
+    // Of automatic files, the oldest may have been deleted since.
+    const TimeValue leaving = filesAtHome.empty() ? first : filesAtHome.front().fileTime;
+    return first > 0 && (first <= range.first || std::abs(GetLocalTimeSeconds() - leaving) > LongestWaitForDrive);
 }
 
 /// It stays, so that an end of the program in the midst of a run still finds it.
