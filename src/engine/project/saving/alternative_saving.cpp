@@ -141,10 +141,10 @@ std::optional<QString> AlternativeSaving::Redirect(const QString& homePath)
     return replacement;
 }
 
-bool AlternativeSaving::ChangePlace(const QString& homePath, bool homeOnly)
+bool AlternativeSaving::ChangePlace(const QString& homePath, bool forTheLastTime)
 {
     const auto save = std::ranges::find_if(m_backupSaves, HasHome(homePath));
-    if (save == m_backupSaves.end() || (save->atHome && homeOnly))
+    if (save == m_backupSaves.end() || (forTheLastTime && std::exchange(save->isLastPlace, true)))
         return false;
     save->atHome = !save->atHome;
     return true;

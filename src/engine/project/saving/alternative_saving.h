@@ -14,6 +14,7 @@ struct BackupSaveInfo {
     bool rewritten = false; ///< The replacement holds the whole file, not an addition to it.
     bool indexed = false;
     bool atHome = false; ///< The replacement is out of reach, so the file is written at home until it comes back.
+    bool isLastPlace = false;
 };
 
 /// Writes a test file there. Any thread.
@@ -37,8 +38,8 @@ public:
     /// The file's new place. Nothing when the directory cannot be used, or the file is there already.
     std::optional<QString> Redirect(const QString& homePath);
     /// For lines whose order does not matter: has them written at home while the replacement is out of reach, or there
-    /// again unless `homeOnly`. False for a file that stays where it is.
-    bool ChangePlace(const QString& homePath, bool homeOnly);
+    /// again; with `forTheLastTime` only once more. False for a file that stays where it is.
+    bool ChangePlace(const QString& homePath, bool forTheLastTime);
     /// Deletes what is there for such files, and returns them.
     QStringList GiveUp(const std::function<bool(const QString& homePath)>& matches);
     /// Brings back the first file whose own place is ready and can be written again, and returns it.

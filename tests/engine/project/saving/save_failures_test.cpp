@@ -498,6 +498,21 @@ TEST_F(SaveFailure, AlarmLinesOutlastTheAlternativeDirectoryToo)
     EXPECT_EQ(Content("home/all.alm"), "B\r\nC\r\nD\r\nA\r\nF\r\n");
 }
 
+TEST_F(SaveFailure, AlarmLinesThatWaitForTheirOwnDriveWhenTheProgramEndsGoToTheAlternativeDirectoryIfThatIsBack)
+{
+    UseAlternativeDirectory();
+    HomeVanishes();
+    const auto log = [this](const char* line) { Save("home/all.alm", line, {}, SaveKind::GlobalAlarms); };
+    log("A\r\n");
+    Attempt(62);
+    ASSERT_TRUE(QDir().rename(TestPath("alt"), TestPath("pulled")));
+    log("B\r\n");
+    Attempt(63);
+    ASSERT_TRUE(QDir().rename(TestPath("pulled"), TestPath("alt")));
+    EXPECT_TRUE(saver.FlushAndStop());
+    EXPECT_EQ(Content("alt/all.alm"), "A\r\nB\r\n");
+}
+
 TEST_F(SaveFailure, ARedirectedCopyIsNotTakenForTheDataOfAProjectInTheSameFolder)
 {
     UseAlternativeDirectory();
