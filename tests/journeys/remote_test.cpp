@@ -190,6 +190,21 @@ protected:
         ASSERT_TRUE(View());
     }
 
+    /// As another client does.
+    void InsertFirstChannelAtServer(const QUuid& project) const
+    {
+        const auto edited = MakeProject(OpenKind::Hidden);
+        ASSERT_EQ(OpenProject(*edited, server->Path("Demo.pro")), ProjectOpenResult::Opened);
+        Channel added;
+        added.settings.deviceType = DeviceType::MATH;
+        added.settings.uniqueId = 99;
+        ASSERT_TRUE(InsertProjectChannels(*edited, 0, 1, [&](int) { return added; }));
+        ASSERT_EQ(SaveProjectFile(*edited, {.targetPath = TestPath("edited.pro")}), SaveResult::Saved);
+        const QByteArray content = ReadTestFile(TestPath("edited.pro"));
+        ASSERT_TRUE(Connected<RemoteClient>().ZClientSendMessage(
+            0, ZSERV_MSG_REPLACE_PROJECT, {.projectGuid = project, .value = 3, .text = content, .binary = true}));
+    }
+
     void ExpectNoScanLost() const
     {
         const DecodedFile file = server->Recorded();
@@ -1183,20 +1198,9 @@ TEST_F(RemoteLink, AChannelThatSomebodyElseInsertsLeavesTheWindowsOfAClientOnThe
     ASSERT_TRUE(events);
     events->Add(2, GetLocalTimeSeconds());
 
-    const auto edited = MakeProject(OpenKind::Hidden);
-    ASSERT_EQ(OpenProject(*edited, server->Path("Demo.pro")), ProjectOpenResult::Opened);
-    Channel added;
-    added.settings.deviceType = DeviceType::MATH;
-    added.settings.uniqueId = 99;
-    ASSERT_TRUE(InsertProjectChannels(*edited, 0, 1, [&](int) { return added; }));
-    ASSERT_EQ(SaveProjectFile(*edited, {.targetPath = TestPath("edited.pro")}), SaveResult::Saved);
     DialogDriver windows;
     windows.OnDialog([&](QWidget& dialog) {
-        EXPECT_TRUE(Connected<RemoteClient>().ZClientSendMessage(0, ZSERV_MSG_REPLACE_PROJECT,
-                                                                 {.projectGuid = View()->settings.serverGuid,
-                                                                  .value = 3,
-                                                                  .text = ReadTestFile(TestPath("edited.pro")),
-                                                                  .binary = true}));
+        InsertFirstChannelAtServer(View()->settings.serverGuid);
         EXPECT_TRUE(Soon([] { return View() && View()->channels.Count() == 13; }));
         Click(dialog, BarGraphConfigDialog::IdChannelColors);
         Click(dialog, IdOk);
@@ -1229,6 +1233,32 @@ TEST_F(RemoteLink, AChannelThatSomebodyElseInsertsLeavesTheWindowsOfAClientOnThe
         << qPrintable(user.shown.join('\n'));
     ASSERT_TRUE(Connected<WindowLayouts>().ShowLayoutByName(View().get(), "Mine"));
     EXPECT_EQ(firstBar(), 4);
+}
+
+TEST_F(RemoteLink, AChannelThatIsInsertedWhileAClientIsClosedLeavesItsLayoutsOnTheirs)
+{
+    StartService();
+    StartClient();
+    OpenFromServer();
+    const BarViewSettings bars{.items = {{.channel = 2}}};
+    ASSERT_TRUE(OpenProjectWindow(*View(), WindowKind::Bar, WindowReuse::AlwaysNew,
+                                  LiveWindowOptions<BarViewSettings>{bars, {}}));
+    Connected<WindowLayouts>().AddLayout(View().get(), "Mine");
+    const QUuid guid = View()->settings.serverGuid;
+    ASSERT_TRUE(CloseProject(*View()));
+    InsertFirstChannelAtServer(guid);
+    app->ExitInstance();
+    app.reset();
+
+    StartDesktop(TestPath("client/#zelk.ini"));
+    ASSERT_TRUE(Soon([] {
+        Connected<RemoteCommands>().OpenNamedProjects(0, {"Demo"});
+        return View() && View()->channels.Count() == 13;
+    }));
+    ASSERT_TRUE(Connected<WindowLayouts>().ShowLayoutByName(View().get(), "Mine"));
+    const auto* shown = dynamic_cast<BarView*>(FindViewOfKind(View().get(), WindowKind::Bar));
+    ASSERT_TRUE(shown);
+    EXPECT_EQ(shown->CurrentSettings().items.at(0).channel, 3);
 }
 
 TEST_F(RemoteLink, TheServiceFollowsTheSettingsOfItsCompanion)

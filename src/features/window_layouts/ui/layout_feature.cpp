@@ -1,11 +1,14 @@
 #include "features/window_layouts/ui/layout_feature.h"
 
 #include "common/connector.h"
+#include "common/files/file_content.h"
+#include "common/files/files.h"
 #include "common/files/paths.h"
 #include "common/format.h"
 #include "common/log/guarded.h"
 #include "common/log/service_message.h"
 #include "common/prompts.h"
+#include "common/strings/number_lists.h"
 #include "common/strings/stored_text.h"
 #include "common/system/program_state.h"
 #include "common/texts.h"
@@ -13,6 +16,7 @@
 #include "engine/project/file/file_names.h"
 #include "engine/project/file/project_file.h"
 #include "engine/project/lifecycle/texts.h"
+#include "engine/project/model/channels/channel_renumbering.h"
 #include "engine/project/model/interfaces/window_layouts.h"
 #include "engine/project/model/project.h"
 #include "engine/project/windows/window_channels.h"
@@ -245,10 +249,15 @@ public:
     void FollowChannels(CProject& project, const ChannelRenumbering& renumber, bool ownListIsDone) override
     {
         std::vector<ListKey> keys{ListKey{MultiProject}};
-        if (ownListIsDone)
+        const ListKey own = KeyOf(LayoutList::Project, &project);
+        if (ownListIsDone) {
             LoadWindowLayouts(project);
-        else
-            keys.push_back(KeyOf(LayoutList::Project, &project));
+        } else if (own.kind == UserProfile && FileExists(ChannelIdsFile(own))) {
+            m_projects[own.project].ofUsers.clear();
+            List(own); // follows them
+        } else {
+            keys.push_back(own);
+        }
         for (const ListKey& key : keys) {
             const auto isMeant = [&](const PWMBaseInfo& window) {
                 return !window.projectPath.isEmpty() &&
@@ -386,10 +395,28 @@ private:
             return *lists.own;
         }
         const auto [entry, isNew] = lists.ofUsers.try_emplace(key.File());
-        if (isNew)
-            entry->second.Load(entry->first);
+        if (isNew && entry->second.Load(entry->first))
+            FollowChannelsSinceSaved(key);
         return entry->second;
     }
+
+    /// Somebody may have inserted some at the server while this program was closed, or another user sat here.
+    void FollowChannelsSinceSaved(const ListKey& key)
+    {
+        const QByteArray known = ReadWholeFile(ChannelIdsFile(key)).value_or(QByteArray());
+        if (known.isEmpty())
+            return;
+        std::vector<int> ids;
+        for (const QByteArray& id : known.split(','))
+            ids.push_back(id.toInt());
+        const auto isOfProject = [](const PWMBaseInfo& window) { return !window.projectPath.isEmpty(); };
+        if (const auto renumber = ::FollowChannels(ids, *key.project);
+            renumber && RenumberWindowChannels(List(key).layouts, isOfProject, *renumber))
+            Save(key);
+    }
+
+    /// Lies beside a user's own layouts, and tells which channels their numbers mean.
+    static QString ChannelIdsFile(const ListKey& key) { return ReplaceFileExtension(key.File(), "ids"); }
 
     /// To be changed: another program may have stored layouts in the file since they were read.
     ProjectWindowManager& LatestList(const ListKey& key)
@@ -406,7 +433,9 @@ private:
 
     bool Save(const ListKey& key)
     {
-        const bool saved = List(key).Save(key.File(), key.project.get());
+        bool saved = List(key).Save(key.File(), key.project.get());
+        if (saved && key.kind == UserProfile)
+            saved = WriteWholeFile(ChannelIdsFile(key), JoinIntList(ChannelIds(*key.project)).toLatin1());
         if (!saved)
             ServiceMessage(text::OperationFailed);
         return saved;
