@@ -6,6 +6,7 @@
 #include "common/system/manual.h"
 #include "engine/acquisition/manager/manager_commands.h"
 #include "engine/acquisition/manager/manager_windows.h"
+#include "engine/hooks/script_host.h"
 #include "engine/project/daf/daf_list.h"
 #include "engine/project/dataops/deleting/project_removal.h"
 #include "engine/project/file/file_names.h"
@@ -16,6 +17,7 @@
 #include "engine/project/model/interfaces/project_views.h"
 #include "engine/project/model/open_projects.h"
 #include "engine/project/model/state/recording_state.h"
+#include "engine/project/queues/command_queue.h"
 #include "engine/project/runtime/device_updates.h"
 #include "engine/settings/startup/startup_settings.h"
 #include "engine/settings/users/users.h"
@@ -100,6 +102,22 @@ TEST_F(Commands, PauseStopStartAndCloseFollowTheProjectsStateAndAreAudited)
     for (const AuditAction action : {MeasurementPaused, MeasurementContinued, MeasurementStarted, ProjectClosed})
         EXPECT_EQ(AuditLines(action).size(), 1) << static_cast<int>(action);
     EXPECT_EQ(AuditLines(MeasurementStopped).size(), 2);
+}
+
+TEST_F(Commands, AProjectThatIsOpenedAnewWhileItsLastScriptRunsIsThereAfterwards)
+{
+    StopAfterSomeScans();
+    const QString path = project.files.path;
+    ScriptEventEntry& script = project.settings.automation.scripts[ScriptEvent::ProjectClosed];
+    script.enabled = true;
+    script.file = program.example.Path("Scripts/closed.zbs");
+    WriteTestFile(script.file, "Pause 1");
+    ASSERT_TRUE(Connected<ScriptHost>().LoadScripts(project, true));
+    PostCommand({.code = MF_CMD_CLOSE_PROJECT, .value = 1, .document = program.project});
+    PostCommand({.code = MF_CMD_OPEN_PROJECT, .text1 = path});
+    const QUuid guid = project.settings.guid;
+    const std::weak_ptr<CProject> former = std::exchange(program.project, nullptr);
+    EXPECT_TRUE(QTest::qWaitFor([&] { return former.expired() && FindProjectDocument(guid); }, 20000));
 }
 
 TEST_F(Commands, NeedTheirRightHoweverTheyAreCalled)

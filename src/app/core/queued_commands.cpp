@@ -33,6 +33,7 @@
 namespace {
 
 constexpr double DeviceReloadRetrySeconds = 5;
+constexpr double ClosingRetrySeconds = 0.2;
 
 void OpenProjectFile(const MainFrameCommandInfo& command)
 {
@@ -145,10 +146,21 @@ CommandOutcome ReloadDeviceConfiguration(MainFrameCommandInfo& command)
     return CommandOutcome::Retry;
 }
 
+/// Its last script or printout still needs the project that is to be opened anew.
+bool IsStillClosing(const QString& path)
+{
+    const std::shared_ptr<CProject> loaded = FindLoadedProject(path);
+    return loaded && loaded->document.closing;
+}
+
 CommandOutcome RunProgramCommand(MainFrameCommandInfo& command)
 {
     switch (command.code) {
     case MF_CMD_OPEN_PROJECT:
+        if (IsStillClosing(command.text1)) {
+            command.dueTime = GetLocalTimeSeconds() + ClosingRetrySeconds;
+            return CommandOutcome::Retry;
+        }
         OpenProjectFile(command);
         break;
     case MF_CMD_OPEN_RECEIVED_PROJECT:
