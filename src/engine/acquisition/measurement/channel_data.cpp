@@ -5,6 +5,7 @@
 #include "common/log/guarded.h"
 #include "engine/acquisition/alarms/alarm_pass.h"
 #include "engine/acquisition/engine/zel.h"
+#include "engine/acquisition/measurement/fetch_ahead.h"
 #include "engine/hooks/plugin_hooks.h"
 #include "engine/project/logging/logging_means.h"
 #include "engine/project/math/formula_evaluator.h"
@@ -42,7 +43,10 @@ void ComputeChannels(CProject& project, TimeValue time, std::span<std::uint8_t> 
     FormulaEvaluator evaluator(project, RunningContext(project, time));
     const bool lastScanWasSaved = std::exchange(project.recording.currentIsSaved, false);
     std::uint8_t* slot = row.data();
-    for (Channel& channel : project.channels) {
+    for (int position = 0; position < project.channels.Count(); ++position) {
+        if (position + ChannelsAhead < project.channels.Count())
+            FetchScanData(project.channels[position + ChannelsAhead]);
+        Channel& channel = project.channels[position];
         ChannelRunState& state = channel.run;
         if (lastScanWasSaved)
             state.lastSaved = state.current;

@@ -10,6 +10,7 @@
 #include "engine/acquisition/engine/zel.h"
 #include "engine/acquisition/measurement/channel_data.h"
 #include "engine/acquisition/measurement/data_reduction.h"
+#include "engine/acquisition/measurement/fetch_ahead.h"
 #include "engine/devices/table/device_interface_data.h"
 #include "engine/devices/table/scan_record.h"
 #include "engine/hooks/automatic_actions.h"
@@ -334,7 +335,11 @@ void ScanAssembly::FillValues(std::span<std::uint8_t> record)
     const bool someOnly = m_run.kind.Has(RunKind::Reference) && !chosen.empty();
 
     std::uint8_t* slot = record.data() + ScanRecordHeaderSize;
-    for (Channel* channel : m_project.layout.order) {
+    const std::vector<Channel*>& order = m_project.layout.order;
+    for (std::size_t position = 0; position < order.size(); ++position) {
+        if (position + ChannelsAhead < order.size())
+            FetchScanData(*order[position + ChannelsAhead]);
+        Channel* const channel = order[position];
         channel->run.previousScanValue = channel->run.scanValue.value_or(channel->run.previousScanValue);
         const bool left = someOnly && std::ranges::find(chosen, channel->number - 1) == chosen.end();
         const ScanChannelInfo value = left ? channel->run.zero : TakeValue(*channel);
