@@ -170,7 +170,12 @@ DeviceStatus ReadDXChannelTable(const DriverCall& call, std::vector<DeviceChanne
 bool ReadDXLogScale(const DriverCall& call, int input, DeviceChannelInfo& channel)
 {
     const RecorderReply reply = AskRecorder(call.index, FormatBytes("SR %d?", input + 1));
-    TakeLogScale(reply.Data().value_or(QByteArray()), channel);
+    // While it refuses, nothing is known.
+    if (const std::optional<QByteArray> setting = reply.Data()) {
+        if (channel.kind == DXLogScale16)
+            channel.kind = DXValue16;
+        TakeLogScale(*setting, channel);
+    }
     return reply.kind != RecorderReply::Kind::None;
 }
 

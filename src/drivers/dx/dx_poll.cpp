@@ -122,11 +122,7 @@ SetupAnswer DXPoll::AskForSetup(const DriverCall& call, int question)
             return SetupAnswer::None;
         KeepsChannelTable(call, listed);
     } else if (question <= inputs) {
-        DeviceChannelInfo& channel = channels[question - 1];
-        // The answer changes nothing where the range is a linear one now.
-        if (channel.kind == DXLogScale16)
-            channel.kind = DXValue16;
-        if (!ReadDXLogScale(call, question - 1, channel))
+        if (!ReadDXLogScale(call, question - 1, channels[question - 1]))
             return SetupAnswer::None;
         KeepsWholeChannelTable(call, channels);
     }

@@ -244,12 +244,13 @@ TEST_F(DXPolls, ARangeThatIsChangedBetweenTwoScansLeavesNoReadingWithTheOldScale
         {logarithmic, {.number = 1, .range = "6VLog,0,6000,-4,4"}},
         {logarithmic, {.number = 1}},
         {{.number = 1}, {.number = 1, .decimals = 3}, {{"FE 1", "E1 300 Not now\r\n"}}},
+        {logarithmic, logarithmic, {{"SR 1", "E1 300 Not now\r\n"}}},
     };
     recorder.channels = {{1}, {2}};
     Connect();
     for (int number = 0; const auto& [before, after, answers] : cases) {
         SCOPED_TRACE(++number);
-        Edit([&](DXRecorder& each) { each.channels[0] = before; });
+        Edit([&](DXRecorder& each) { each.answers = {}, each.channels[0] = before; });
         const auto project = engine.MakeProject(index, Format("Range %d", number));
         ASSERT_EQ(engine.Start(*project), StartResult::Started) << user.shown.join('\n').toStdString();
         Edit([&](DXRecorder& each) { each.answers = answers; });
