@@ -954,6 +954,27 @@ TEST_F(ChangedRecording, AFileOfWhichNothingWasSavedIsNotListedOnceItsDriveIsBac
     EXPECT_THAT(CopyAutoFileList(*project), ElementsAre(testing::Field(&AFInfo::name, "00000")));
 }
 
+TEST_F(ChangedRecording, ASecondCopyKeepsWhatTheProjectsOwnDriveHasMissed)
+{
+    for (const char* folder : {"home", "copy"})
+        QDir().mkpath(TestPath(folder));
+    SetProjectPath(*project, TestPath("home/Plant.pro"));
+    MakeDataFileName(*project);
+    project->settings.secondCopy = {true, TestPath("copy")};
+    UseNumberedFiles(*project);
+    ASSERT_TRUE(SaveConfiguration(*project));
+    Start();
+    Scan(3);
+    Flush();
+    Move("home", "away");
+    project->run.jobs.Set(ProjectJob::ChangeAutoFile);
+    Scan(45);
+    Stop();
+    Move("away", "home");
+    Record(5);
+    EXPECT_EQ(ReadBack(*Open(TestPath("copy/Plant.pro")), 1).size(), 54);
+}
+
 TEST_F(ChangedRecording, ASecondCopyGoesOnWhenAnInputIsChangedDuringAnOutage)
 {
     MakeReadyForOutage("copy/Plant.pro");

@@ -16,6 +16,7 @@
 #include "engine/project/recording/autofiles/auto_file_change.h"
 #include "engine/project/recording/autofiles/auto_file_scan.h"
 #include "engine/project/recording/autofiles/series_order.h"
+#include "engine/project/recording/format/data_file_index.h"
 #include "engine/project/recording/reading/data_file_state.h"
 #include "engine/project/recording/recording_prompts.h"
 #include "engine/project/recording/texts.h"
@@ -77,13 +78,25 @@ void ReplaceDataFile(const CProject& project, const QString& dataFile)
     RemoveDataFileWithIndex(dataFile);
 }
 
+/// Scans that the project's own drive has missed, as it was away.
+bool HasLaterScansInCopy(const CProject& project, const QString& dataFile)
+{
+    // A running measurement does not wait for the drive.
+    if (!SavesSecondCopy(project) || project.IsMeasuring())
+        return false;
+    const QString copy = MakeCompanionFileName(GetAdditionalSaveName(project), dataFile);
+    const auto latest = FindLastWritten(project, CopyAutoFileList(project));
+    return latest && AwaitDataFileTimes(project, copy).range.last > latest->lastTime;
+}
+
 AutoFileResult AppendOrReplace(const CProject& project, bool isLatestFile, bool mayAsk)
 {
     const QString path = project.files.onlineDataFile;
     const auto isSame = [&path](const AFInfo& file) { return IsSamePath(file.path, path); };
     if (!FileExists(path) && std::ranges::none_of(ListFilesAtHome(project), isSame)) {
         // Where the whole series is missing or away, its copies may be all that is left of it.
-        if (!CopyAutoFileList(project).empty() && FileExists(GetDataBasePath(project)))
+        if (!CopyAutoFileList(project).empty() && FileExists(GetDataBasePath(project)) &&
+            !HasLaterScansInCopy(project, path))
             DeleteSecondCopy(project, path);
         return AutoFileResult::Done;
     }
