@@ -45,8 +45,9 @@ struct ProjectListRequest {
 struct ResumedProject {
     QString path;
     bool wasPolling = true;
-    bool isListed = false;     ///< by the project list for that start: it begins anew
-    bool lacksDevices = false; ///< it is open, but its devices do not answer yet
+    bool isListed = false;                ///< by the project list for that start: it begins anew
+    bool lacksDevices = false;            ///< it is open, but its devices do not answer yet
+    std::weak_ptr<CProject> project = {}; ///< the open one then
 };
 
 /// The data-acquisition manager: the one way into measurement for an open project, for project lists, and for the

@@ -206,7 +206,8 @@ private:
             if (m_stopped || !WillRetry())
                 Fail(MessageKind::ProjectStartError, path);
             if (IsServiceMode() && m_request.autostart && !WillRetry() && result == StartResult::Refused)
-                m_manager.AwaitProject({.path = path, .isListed = true, .lacksDevices = true});
+                m_manager.AwaitProject(
+                    {.path = path, .isListed = true, .lacksDevices = true, .project = project.weak_from_this()});
             return false;
         }
         Audit(AuditAction::MeasurementStarted, project);

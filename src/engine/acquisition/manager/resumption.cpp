@@ -146,8 +146,10 @@ public:
         for (const AutoStartInfo& entry : m_waiting) {
             AddDeviceMessage(MessageKind::ProjectStartError, entry.project->files.path);
             if (IsServiceMode() && entry.result == StartResult::Refused)
-                m_manager.AwaitProject(
-                    {.path = entry.project->files.path, .wasPolling = entry.wasPolling, .lacksDevices = true});
+                m_manager.AwaitProject({.path = entry.project->files.path,
+                                        .wasPolling = entry.wasPolling,
+                                        .lacksDevices = true,
+                                        .project = entry.project});
         }
         return m_loaded;
     }
@@ -303,7 +305,7 @@ void DAManager::StartWithLateDevices()
                              StartOption::LogSuspended};
         options.Assign(StartOption::WaitForStart, !entry.wasPolling);
         // Whoever has closed it meanwhile does not want it any more.
-        const std::shared_ptr<CProject> project = FindLoadedProject(entry.path);
+        const std::shared_ptr<CProject> project = entry.project.lock();
         if (project && LacksDevices(*project, options))
             continue;
         m_resuming = !entry.isListed;

@@ -491,6 +491,22 @@ TEST_F(Manager, AServicesProjectWhoseDevicesComeLaterThanTheProgramIsStartedThen
         std::ranges::count(TheAuditTrail().RecentRecords(), AuditAction::MeasurementStarted, &AuditRecord::action), 1);
 }
 
+TEST_F(Manager, AServiceForgetsAWaitingProjectThatSomebodyClosesEvenIfItIsOpenedAgain)
+{
+    SetServiceMode(true);
+    const auto desktop = qScopeGuard([] { SetServiceMode(false); });
+    const QString path = SaveProjectOn(first, "Plant");
+    ASSERT_TRUE((ProjectList{{{path}}, TestPath("All.prl")}.Save()));
+    first.Answer(DEV_CMD_TEST_DEVICE, DEV_STATUS_ERROR);
+    EXPECT_FALSE(manager.StartProjectList({.path = TestPath("All.prl"), .autostart = true}));
+    EXPECT_TRUE(CloseProject(*FindLoadedProject(path)));
+    EXPECT_TRUE(OpenProjectDocument(path));
+    first.Answer(DEV_CMD_TEST_DEVICE, DEV_STATUS_CONTINUE);
+    clock.Advance(61);
+    manager.StartAwaitedProjects();
+    EXPECT_EQ(TheEngine().GetProjectCount(), 0);
+}
+
 TEST_F(Manager, ASeriesOfAServiceLosesNoFileWhileItsDevicesAreAwaited)
 {
     SetServiceMode(true);
