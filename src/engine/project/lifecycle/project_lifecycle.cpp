@@ -296,8 +296,9 @@ bool CloseProject(CProject& project)
         Connected<MeasurementControl>().RemoveProject(project, true);
     Connected<AutomaticExport>().FinishExports(project); // The stop may have queued another.
     WaitForPendingSaves(project);
-    // That may have taken it to the alternative folder, from where its data come home only with a project file.
-    if (project.saving.inAlternativeFolder && project.run.jobs.Take(ProjectJob::SaveProjectFile))
+    // It may have just gone to the alternative folder, from where data come home only with a project file, or come
+    // back with other settings than the file there.
+    if (project.run.jobs.Take(ProjectJob::SaveProjectFile))
         SaveProjectFile(project);
     KeepBacklog(project);
     Connected<SqlLogging>().KeepLastRows(project);

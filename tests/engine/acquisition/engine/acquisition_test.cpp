@@ -25,6 +25,7 @@
 #include "engine/project/recording/writing/export_line.h"
 #include "engine/project/runtime/project_jobs.h"
 #include "engine/project/runtime/triggers.h"
+#include "engine/project/saving/project_upkeep.h"
 #include "engine/project/saving/save_manager.h"
 #include "engine/project/scan/scan_devices.h"
 #include "engine/project/scan/time_base.h"
@@ -688,6 +689,24 @@ TEST_F(Acquisition, TheLastScansComeHomeAlsoWhenTheProjectIsClosedRightAfterItsD
     Start();
     engine.Stop(*project);
     EXPECT_THAT(Decode("home/Plant~00000.dat"), SizeIs(5));
+}
+
+TEST_F(Acquisition, WhatWasSetDuringAnOutageIsKeptWhenTheProjectIsClosedRightAfterItsReturn)
+{
+    RecordBesideAlternativeFolder({});
+    engine.Run(200, 10);
+    ASSERT_TRUE(QDir().rename(TestPath("home"), TestPath("away")));
+    engine.Run(1250, 10);
+    engine.Stop(*project);
+    ASSERT_TRUE(project->saving.inAlternativeFolder);
+    project->channels[0].settings.comment = "Boiler";
+    ASSERT_TRUE(SaveConfiguration(*project));
+    ASSERT_TRUE(QDir().rename(TestPath("away"), TestPath("home")));
+    ASSERT_TRUE(ReturnProjectHome(*project));
+    ASSERT_TRUE(CloseProject(*project));
+    project = OpenProjectDocument(TestPath("home/Plant.pro"));
+    ASSERT_TRUE(project);
+    EXPECT_EQ(project->channels[0].settings.comment, "Boiler");
 }
 
 TEST_F(Acquisition, AFileThatIsNotKeptGoesAlsoWhenItsDriveIsAway)
