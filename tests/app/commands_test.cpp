@@ -23,6 +23,7 @@
 #include "engine/settings/users/users.h"
 #include "features/alarms/operator_changes.h"
 #include "features/alarms/ui/settings/alarm_controls.h"
+#include "features/value_windows/ui/bar/bar_dialogs.h"
 #include "features/value_windows/ui/bar/bar_view.h"
 #include "features/value_windows/ui/solo/solo_dialog.h"
 #include "features/value_windows/ui/solo/solo_view.h"
@@ -228,6 +229,19 @@ TEST_F(Commands, ADialogFollowsItsChannelsWhenSomebodyElseInsertsOne)
     user.OnDialog(insertAndAccept);
     ASSERT_TRUE(RunCommand(BarView::ConfigureWindow));
     EXPECT_EQ(dynamic_cast<BarView&>(*ActiveXView()).CurrentSettings().items.front().channel, 2);
+    project.settings.groups = ChannelGroup{.name = "All", .guid = {}, .members = {1}, .children = {}};
+    user.OnDialog([](QWidget& dialog) {
+            Click(dialog, BarGraphConfigDialog::IdFromGroup);
+            Click(dialog, IdOk);
+        })
+        .OnDialog([&](QWidget& dialog) {
+            insertFirst();
+            insertAndAccept(dialog);
+        })
+        .OnDialog(insertAndAccept);
+    ASSERT_TRUE(RunCommand(BarView::ConfigureWindow));
+    EXPECT_EQ(dynamic_cast<BarView&>(*ActiveXView()).CurrentSettings().items.front().channel, 4);
+    project.settings.groups.reset();
 
     ASSERT_TRUE(OpenProjectWindow(project, WindowKind::Solo));
     user.OnDialog(insertAndAccept);

@@ -61,8 +61,8 @@ BarGraphConfigDialog::BarGraphConfigDialog(CProject& project, BarViewSettings& s
     swatch.Colour(IdColor, {}, settings.barColor).EnabledIf([mode] { return mode->Index() == 0; });
     swatch.Stretch();
     const auto chooseGroup = [this, &project, grid] {
-        FollowChannels();
         const std::vector<std::uint8_t> chosen = SelectChannelsByGroup(project);
+        FollowChannels();
         if (std::ranges::count(chosen, 1) == 0)
             return;
         groupChannels.clear();

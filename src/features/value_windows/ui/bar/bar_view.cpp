@@ -175,17 +175,18 @@ void BarView::EditWindow()
     BarGraphConfigDialog dialog(m_project, edited);
     if (dialog.DoModal() != IdOk)
         return;
+    BarViewItemInfo pattern;
+    if (!dialog.groupChannels.empty())
+        BarGraphItemDialog(m_project, pattern, true).DoModal();
     dialog.FollowChannels();
     m_settings = edited;
     if (!dialog.groupChannels.empty())
-        TakeGroup(dialog.groupChannels);
+        TakeGroup(dialog.groupChannels, pattern);
     RebuildGrid();
 }
 
-void BarView::TakeGroup(const std::vector<int>& positions)
+void BarView::TakeGroup(const std::vector<int>& positions, const BarViewItemInfo& pattern)
 {
-    BarViewItemInfo pattern;
-    BarGraphItemDialog(m_project, pattern, true).DoModal();
     std::vector<Channel*> channels;
     for (const int position : positions) {
         Channel* channel = GetChannel(m_project, position + 1);

@@ -37,7 +37,7 @@ private:
     void RebuildGrid();
     QRect CellRect(int index) const;
     void EditWindow();
-    void TakeGroup(const std::vector<int>& positions);
+    void TakeGroup(const std::vector<int>& positions, const BarViewItemInfo& pattern);
     void CopyItem();
 
     BarViewSettings m_settings;

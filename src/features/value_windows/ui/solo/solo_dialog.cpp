@@ -45,8 +45,10 @@ void DialogSoloWindowSettings::ChooseChannels(CProject& project)
         options.extraButtonText = text::Group;
     std::vector<std::uint8_t> marks(project.channels.Count());
     const SelectLinesResult answer = ShowSelectLinesDialog(marks, project.channels.Count(), options);
-    if (answer.byExtraButton)
+    if (answer.byExtraButton) {
         marks = SelectChannelsByGroup(project);
+        FollowChannels();
+    }
     std::vector<int> positions;
     for (int position = 0; position < std::ssize(marks); ++position) {
         if (marks[position])
