@@ -967,12 +967,21 @@ TEST_F(ChangedRecording, ASecondCopyKeepsWhatTheProjectsOwnDriveHasMissed)
     Scan(3);
     Flush();
     Move("home", "away");
-    project->run.jobs.Set(ProjectJob::ChangeAutoFile);
-    Scan(45);
+    for (int file = 0; file < 2; ++file) {
+        project->run.jobs.Set(ProjectJob::ChangeAutoFile);
+        Scan(45);
+    }
     Stop();
     Move("away", "home");
-    Record(5);
-    EXPECT_EQ(ReadBack(*Open(TestPath("copy/Plant.pro")), 1).size(), 54);
+    ASSERT_TRUE(CloseProject(*project));
+    project = OpenProjectDocument(TestPath("home/Plant.pro"));
+    ASSERT_TRUE(project);
+    Start();
+    Scan(4);
+    project->run.jobs.Set(ProjectJob::ChangeAutoFile);
+    Scan(5);
+    Stop();
+    EXPECT_EQ(ReadBack(*Open(TestPath("copy/Plant.pro")), 1).size(), 104);
 }
 
 TEST_F(ChangedRecording, ASecondCopyGoesOnWhenAnInputIsChangedDuringAnOutage)

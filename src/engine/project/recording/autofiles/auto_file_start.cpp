@@ -78,25 +78,13 @@ void ReplaceDataFile(const CProject& project, const QString& dataFile)
     RemoveDataFileWithIndex(dataFile);
 }
 
-/// Scans that the project's own drive has missed, as it was away.
-bool HasLaterScansInCopy(const CProject& project, const QString& dataFile)
-{
-    // A running measurement does not wait for the drive.
-    if (!SavesSecondCopy(project) || project.IsMeasuring())
-        return false;
-    const QString copy = MakeCompanionFileName(GetAdditionalSaveName(project), dataFile);
-    const auto latest = FindLastWritten(project, CopyAutoFileList(project));
-    return latest && AwaitDataFileTimes(project, copy).range.last > latest->lastTime;
-}
-
 AutoFileResult AppendOrReplace(const CProject& project, bool isLatestFile, bool mayAsk)
 {
     const QString path = project.files.onlineDataFile;
     const auto isSame = [&path](const AFInfo& file) { return IsSamePath(file.path, path); };
     if (!FileExists(path) && std::ranges::none_of(ListFilesAtHome(project), isSame)) {
         // Where the whole series is missing or away, its copies may be all that is left of it.
-        if (!CopyAutoFileList(project).empty() && FileExists(GetDataBasePath(project)) &&
-            !HasLaterScansInCopy(project, path))
+        if (!CopyAutoFileList(project).empty() && FileExists(GetDataBasePath(project)))
             DeleteSecondCopy(project, path);
         return AutoFileResult::Done;
     }
@@ -126,6 +114,24 @@ void BeginBehindEarlierSeries(CProject& project)
     MakeOnlineDataPath(project);
 }
 
+/// While the project's own drive was away, the second copy may have got files that are nowhere else.
+void PassFilesOfCopy(CProject& project)
+{
+    const auto latest = FindLastWritten(project, CopyAutoFileList(project));
+    // A running measurement does not wait for the copy's drive.
+    if (!latest || !SavesSecondCopy(project) || project.IsMeasuring())
+        return;
+    const auto isOnlyInCopy = [&](const QString& file) {
+        const QString copy = MakeCompanionFileName(GetAdditionalSaveName(project), file);
+        return !FileExists(file) && AwaitDataFileTimes(project, copy).range.last > latest->lastTime;
+    };
+    while (project.autoFiles.number < project.settings.autoFile.endNumber &&
+           isOnlyInCopy(project.files.onlineDataFile)) {
+        ++project.autoFiles.number;
+        MakeOnlineDataPath(project);
+    }
+}
+
 AutoFileResult StartExtendedSeries(CProject& project, AutoFileStart start)
 {
     const auto series = start == AutoFileStart::NewSeries ? std::nullopt : FindSeries(project);
@@ -142,7 +148,10 @@ AutoFileResult StartExtendedSeries(CProject& project, AutoFileStart start)
     MakeOnlineDataPath(project);
     if (start == AutoFileStart::NewSeries)
         BeginBehindEarlierSeries(project);
-    return silent ? AutoFileResult::Done : AppendOrReplace(project, continues, mayAsk);
+    if (silent)
+        return AutoFileResult::Done;
+    PassFilesOfCopy(project);
+    return AppendOrReplace(project, continues, mayAsk);
 }
 
 AutoFileResult ChooseFirstFile(CProject& project, AutoFileStart start)
