@@ -6,6 +6,7 @@
 #include "common/system/manual.h"
 #include "engine/acquisition/manager/manager_commands.h"
 #include "engine/acquisition/manager/manager_windows.h"
+#include "engine/hooks/print_queue.h"
 #include "engine/hooks/script_host.h"
 #include "engine/project/daf/daf_list.h"
 #include "engine/project/dataops/deleting/project_removal.h"
@@ -119,6 +120,23 @@ TEST_F(Commands, AProjectThatIsOpenedAnewWhileItsLastScriptRunsIsThereAfterwards
     const QUuid guid = project.settings.guid;
     const std::weak_ptr<CProject> former = std::exchange(program.project, nullptr);
     EXPECT_TRUE(QTest::qWaitFor([&] { return former.expired() && FindProjectDocument(guid); }, 20000));
+}
+
+TEST_F(Commands, AProjectThatIsOpenedAnewWhileItIsPrintedIsThereAfterwards)
+{
+    StopAfterSomeScans();
+    struct : PrintQueue {
+        int JobCountOf(const CProject&) override { return count; }
+        int count = 1;
+    } printing;
+    const Connection<PrintQueue> queue(printing);
+    PostCommand({.code = MF_CMD_CLOSE_PROJECT, .value = 1, .document = program.project});
+    PostCommand({.code = MF_CMD_OPEN_PROJECT, .text1 = project.files.path});
+    QTest::qWait(500);
+    printing.count = 0;
+    const QUuid guid = project.settings.guid;
+    const std::weak_ptr<CProject> former = std::exchange(program.project, nullptr);
+    EXPECT_TRUE(QTest::qWaitFor([&] { return former.expired() && FindProjectDocument(guid); }, 10000));
 }
 
 TEST_F(Commands, NeedTheirRightHoweverTheyAreCalled)

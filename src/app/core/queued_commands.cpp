@@ -150,7 +150,7 @@ CommandOutcome ReloadDeviceConfiguration(MainFrameCommandInfo& command)
 bool IsStillClosing(const QString& path)
 {
     const std::shared_ptr<CProject> loaded = FindLoadedProject(path);
-    return loaded && loaded->document.closing;
+    return loaded && (loaded->document.closing || loaded->document.closePending);
 }
 
 CommandOutcome RunProgramCommand(MainFrameCommandInfo& command)
