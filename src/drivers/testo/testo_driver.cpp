@@ -45,9 +45,13 @@ class TestoPoll : public SteppedPoll {
             SetScanValue(record, channel, isValid ? ValueStatus::Valid : ValueStatus::Overflow,
                          isValid ? static_cast<float>(value) : 0);
         }
-        // One reply may be garbled. A probe that is unplugged may come back, and leaves its channel to no other.
+        // A probe that is unplugged may come back, and leaves its channel to none of those that have moved up.
+        const bool isShort = readings->size() < table.size();
+        for (std::size_t channel = 0; isShort && !isSame && channel < readings->size(); ++channel)
+            SetScanValue(record, static_cast<int>(channel), ValueStatus::NoData, 0);
+        // One reply may be garbled.
         const bool wasSame = std::exchange(m_isSame, isSame);
-        KeepsSetup(call, isSame || wasSame || readings->size() < table.size());
+        KeepsSetup(call, isSame || wasSame || isShort);
         return Reply::TakenLast;
     }
 

@@ -108,8 +108,8 @@ TEST_F(Testo, AReadingInAnotherUnitIsNoValueUntilTheProgramKnowsTheUnit)
 TEST_F(Testo, AnUnpluggedProbeLeavesItsChannelToNoOther)
 {
     const QByteArray celsius = QByteArray::fromHex("0100150000");
-    const QByteArray others = QByteArray::fromHex("0300070000"
-                                                  "0900050000");
+    const QByteArray others = QByteArray::fromHex("0100230000"
+                                                  "0300070000");
     Serve(MakeReply(celsius + others));
     Prepare();
     Serve(MakeReply(others));
@@ -118,10 +118,10 @@ TEST_F(Testo, AnUnpluggedProbeLeavesItsChannelToNoOther)
         if (TheEngine().channelsUnknown[index])
             QueryDeviceInfo(index); // as the program does every minute then
     }
-    EXPECT_EQ(ScanText(device), "1°C:(4) 2%:(4) 3:(4)");
+    EXPECT_EQ(ScanText(device), "1°C:(4) 2°C:(4) 3%:(4)");
     Serve(MakeReply(celsius + others));
     ASSERT_EQ(PollDevice(index), DEV_STATUS_DONE);
-    EXPECT_EQ(ScanText(device), "1°C:21 2%:7 3:5");
+    EXPECT_EQ(ScanText(device), "1°C:21 2°C:35 3%:7");
 }
 
 TEST_F(Testo, ComesBackAfterAnOutageThatCostsOthersNothing)
