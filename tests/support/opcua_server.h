@@ -46,6 +46,11 @@ public:
         m_process->Process().write("set " + node + ' ' + QByteArray::number(number) + '\n');
         EXPECT_TRUE(NextWritten().startsWith(node));
     }
+    void AddNamespace(const QByteArray& uri)
+    {
+        m_process->Process().write("add " + uri + '\n');
+        EXPECT_EQ(NextWritten(), uri);
+    }
     /// "NODE TYPE JSON" of the next value that was changed.
     QByteArray NextWritten()
     {

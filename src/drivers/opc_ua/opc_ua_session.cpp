@@ -9,6 +9,7 @@
 namespace {
 
 constexpr double MaxAgeMilliseconds = 1000;
+constexpr std::uint16_t NoNamespace = 0xFFFF;
 constexpr int OutputTraceCategory = 1;
 
 /// The number of a single value.
@@ -102,12 +103,19 @@ void OPCUASession::Prepare(const OPCUADeviceInfo& settings)
 
 opcua::NodeId OPCUASession::NodeNow(opcua::NodeId node, QStringList namespaces) const
 {
-    node.namespaceIndex = static_cast<std::uint16_t>(PlaceOfNamespace(node.namespaceIndex, m_namespaces, namespaces));
+    const qsizetype count = namespaces.size();
+    const int place = PlaceOfNamespace(node.namespaceIndex, m_namespaces, namespaces);
+    // The server may add another one at that place.
+    node.namespaceIndex = namespaces.size() > count ? NoNamespace : static_cast<std::uint16_t>(place);
     return node;
 }
 
 void OPCUASession::MakeReadParts(const QStringList& namespaces)
 {
+    const auto lacks = [&](const auto& node) { return NodeNow(node, namespaces).namespaceIndex == NoNamespace; };
+    m_lacksNamespace =
+        std::ranges::any_of(m_channels, lacks, [](const Channel& channel) { return channel.info.nodeId; }) ||
+        std::ranges::any_of(m_writeChannels, lacks, &WriteChannel::node);
     m_readNamespaces = namespaces;
     m_readParts.clear();
     std::vector<opcua::ReadItem> items;
@@ -128,6 +136,8 @@ bool OPCUASession::StartRead()
     if (const QStringList namespaces = connection ? connection->Namespaces() : QStringList();
         !namespaces.isEmpty() && namespaces != m_readNamespaces)
         MakeReadParts(namespaces);
+    if (connection && m_lacksNamespace)
+        connection->RefreshNamespaces();
     m_read = std::make_shared<Read>();
     m_read->replies.resize(m_readParts.size());
     m_read->missing = m_readParts.size();

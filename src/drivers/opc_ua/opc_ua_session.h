@@ -65,7 +65,8 @@ private:
         opcua::ValueType type = opcua::ValueType::Double;
     };
 
-    /// The name that a channel's node has at a server with these namespaces.
+    /// The name that a channel's node has at a server with these namespaces. No node has the one that it gets while the
+    /// server lacks its own.
     opcua::NodeId NodeNow(opcua::NodeId node, QStringList namespaces) const;
     void MakeReadParts(const QStringList& namespaces);
     /// One for each channel; nothing when a reply makes no sense.
@@ -89,6 +90,7 @@ private:
 
     std::vector<ReadPart> m_readParts;
     QStringList m_readNamespaces; ///< As the server had them when these were made.
+    bool m_lacksNamespace = false;
     std::shared_ptr<Read> m_read;
     std::vector<std::uint32_t> m_readIds;
 

@@ -467,6 +467,12 @@ TEST_F(OpcUa, AServerThatNumbersItsNamespacesAnewGivesTheValuesOfTheSameNodes)
         EXPECT_TRUE(RunUntil([&] { return values() != "- -"; }));
         EXPECT_EQ(values(), expected);
     }
+    server.Restart(R"({"namespaces": ["urn:kiln 2"]})");
+    EXPECT_TRUE(RunUntil([&] { return values() == "- 10"; }));
+    server.AddNamespace("urn:furnace"); // in the place that was free
+    server.AddNamespace("urn:oven");
+    EXPECT_TRUE(RunUntil([&] { return values() != "- 10"; }));
+    EXPECT_EQ(values(), "8 10");
     engine.Stop(*project);
 }
 

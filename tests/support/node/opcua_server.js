@@ -1,6 +1,6 @@
 // An OPC UA server for tests: opcua_server.js FOLDER PORT [OPTIONS as JSON]. It keeps its keys in the folder, and says
 // "ready" when it serves. Each change of a value gives the line "wrote NODE TYPE JSON". The line "set NODE NUMBER" on its
-// input changes a number.
+// input changes a number, and "add URI" adds a namespace.
 const path = require("path");
 const readline = require("readline");
 globalThis.crypto ??= require("crypto").webcrypto; // Debian's Node.js 18 does not set it by itself
@@ -120,7 +120,7 @@ function addNodes(space) {
     const line = own.addFolder(plant, { browseName: "Zeile \u00c4\u03a9" });
     add(line, "Temp", "Double", 21.5);
 
-    for (const uri of options.namespaces)
+    const addNamespace = (uri) =>
         space.registerNamespace(uri).addVariable({
             organizedBy: plant,
             browseName: "Length",
@@ -128,9 +128,14 @@ function addNodes(space) {
             dataType: "Double",
             value: { dataType: DataType.Double, value: uri.length },
         });
+    options.namespaces.forEach(addNamespace);
 
     readline.createInterface({ input: process.stdin }).on("line", (command) => {
-        const [, name, number] = command.split(" ");
+        const [verb, name, number] = command.split(" ");
+        if (verb === "add") {
+            addNamespace(name);
+            return console.log("wrote", name);
+        }
         own.findNode(`s=${name}`).setValueFromSource({ dataType: DataType.Double, value: Number(number) });
     });
 }

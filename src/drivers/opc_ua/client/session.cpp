@@ -63,6 +63,12 @@ std::size_t OperationLimit(Session& session, const NodeId& node)
     return limit >= 1 ? static_cast<std::size_t>(limit) : std::numeric_limits<std::size_t>::max();
 }
 
+QStringList NamespacesIn(const Reply& reply)
+{
+    const std::vector<DataValue> values = ReadResults(reply, 1);
+    return values.empty() ? QStringList() : values.front().value.Texts();
+}
+
 template <class T>
 std::span<const T> TakePart(std::span<const T>& rest, std::size_t limit)
 {
@@ -154,6 +160,17 @@ QStringList Session::Namespaces() const
 {
     const std::scoped_lock lock(m_mutex);
     return m_namespaces;
+}
+
+void Session::RefreshNamespaces()
+{
+    const ReadItem item{NamespaceArray};
+    Send(MakeReadRequest({&item, 1}, 0), [this](const Reply& reply) {
+        const QStringList namespaces = NamespacesIn(reply);
+        const std::scoped_lock lock(m_mutex);
+        if (!namespaces.isEmpty())
+            m_namespaces = namespaces;
+    });
 }
 
 std::uint32_t Session::Send(Request request, Completion completion)
@@ -252,11 +269,7 @@ StatusCode Session::Connect(const std::stop_token& stop)
 void Session::ReadNamespaces(const std::stop_token& stop)
 {
     const ReadItem item{NamespaceArray};
-    const Reply reply = Exchange(MakeReadRequest({&item, 1}, 0), stop);
-    const std::vector<DataValue> values = ReadResults(reply, 1);
-    QStringList namespaces;
-    if (!values.empty())
-        namespaces = values.front().value.Texts();
+    const QStringList namespaces = NamespacesIn(Exchange(MakeReadRequest({&item, 1}, 0), stop));
     const std::scoped_lock lock(m_mutex);
     m_namespaces = namespaces;
 }

@@ -45,6 +45,8 @@ public:
     bool IsConnected() const;
     /// The URIs of the server's namespaces, by their index, as of the last connect that began a new session.
     QStringList Namespaces() const;
+    /// Asks for them again, since a server may have added some since. Never waits.
+    void RefreshNamespaces();
 
     /// Never waits. Returns a number for `Cancel`.
     std::uint32_t Send(Request request, Completion completion);
