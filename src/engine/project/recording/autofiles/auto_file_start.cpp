@@ -125,9 +125,13 @@ void PassFilesOfCopy(CProject& project)
         const QString copy = MakeCompanionFileName(GetAdditionalSaveName(project), file);
         return !FileExists(file) && AwaitDataFileTimes(project, copy).range.last > latest->lastTime;
     };
-    while (project.autoFiles.number < project.settings.autoFile.endNumber &&
-           isOnlyInCopy(project.files.onlineDataFile)) {
+    // A plug-in may give the same name again.
+    for (QString passed, file = project.files.onlineDataFile;
+         file != passed && project.autoFiles.number < project.settings.autoFile.endNumber && isOnlyInCopy(file);
+         file = project.files.onlineDataFile) {
+        passed = file;
         ++project.autoFiles.number;
+        project.autoFiles.nextName = QString();
         MakeOnlineDataPath(project);
     }
 }
