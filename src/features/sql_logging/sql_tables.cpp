@@ -68,18 +68,25 @@ SqlChannel Describe(const CProject& project, const Channel& channel, bool inFull
     return described;
 }
 
+/// A project that has moved to the alternative saving folder has another name there.
+QString NameAtHome(const CProject& project)
+{
+    const QString home = project.settings.home.path;
+    return GetFileBaseName(home.isEmpty() ? project.files.path.Get() : home);
+}
+
 } // namespace
 
 QString GetTableName(const CProject& project)
 {
     QString name = project.settings.sqlTableName;
     if (name.isEmpty())
-        name = "ZELK_" + GetFileBaseName(project.files.path);
+        name = "ZELK_" + NameAtHome(project);
     return name.replace(u' ', u'_').replace(u'-', u'_').toLower();
 }
 
 SqlTables::SqlTables(const CProject& project, SqlConnection& connection, bool withDescriptions)
-    : m_connection(connection), m_baseName(GetTableName(project)), m_projectName(GetFileBaseName(project.files.path)),
+    : m_connection(connection), m_baseName(GetTableName(project)), m_projectName(NameAtHome(project)),
       m_withMilliseconds(project.settings.interval.seconds < 1)
 {
     for (const Channel& channel : project.channels)

@@ -383,6 +383,21 @@ TEST_F(ThirdDialect, WhatTheEndOfTheProgramInterruptsIsRepeatedRowByRow)
     EXPECT_EQ(statements.filter("(scantime,"), before);
 }
 
+TEST_F(ThirdDialect, AProjectInTheAlternativeFolderKeepsItsTables)
+{
+    project->settings.sqlTableName.clear();
+    Start();
+    Run(logger, 10);
+    project->settings.home.path = project->files.path.Get();
+    project->files.path = TestPath("Plant_(1).pro");
+    statements.clear();
+    RaiseAlarm(6);
+    Run(logger, 10);
+    EXPECT_GE(statements.filter("[zelk_plant] (scantime,").size(), 2);
+    EXPECT_EQ(statements.filter("[zelk_plant_ALARMS]").size(), 1);
+    EXPECT_THAT(statements.filter("(1)"), IsEmpty());
+}
+
 TEST_F(ThirdDialect, MissingRowsWaitForTheDriveThatHasTheirScans)
 {
     Start();
