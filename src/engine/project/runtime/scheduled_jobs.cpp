@@ -11,6 +11,7 @@
 #include "engine/hooks/resource_analyses.h"
 #include "engine/hooks/script_host.h"
 #include "engine/project/file/online_recovery.h"
+#include "engine/project/file/relocation.h"
 #include "engine/project/logging/logging_means.h"
 #include "engine/project/model/channels/channel_renumbering.h"
 #include "engine/project/model/interfaces/measurement_control.h"
@@ -187,9 +188,12 @@ bool LacksDataAtHome(const CProject& project, TimeValue start)
 {
     if (!project.run.state.HasAny({RunState::Polling, RunState::Paused}) || !project.saving.inAlternativeFolder)
         return false;
+    const std::vector<AFInfo> filesAtHome = ListFilesAtHome(project);
     const std::scoped_lock lock(DataFileLock());
     const TimeValue first = project.recorded.totalRange.first;
-    return first == 0 || first > start;
+    // Of automatic files, the oldest may have been deleted since.
+    const TimeValue leaving = filesAtHome.empty() ? first : std::min<TimeValue>(first, filesAtHome.front().fileTime);
+    return first == 0 || leaving > start;
 }
 
 std::vector<WaitingPrintout> TakeCompletePrintouts(CProject& project)

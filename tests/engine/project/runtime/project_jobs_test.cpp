@@ -160,6 +160,15 @@ TEST(ScheduledJobs, PrintoutsAndReportsCoverTheirPeriods)
     EXPECT_EQ(recorder.ranges.back(), lastHour);
     EXPECT_EQ(recorder.alarmLists, std::vector{lastHour});
     EXPECT_EQ(recorder.channels, std::vector{2}) << "the chosen one has moved meanwhile";
+
+    project->run.state.Set(RunState::Polling);
+    project->saving.inAlternativeFolder = true;
+    project->settings.home.path = TestPath("home/Plant.pro");
+    project->autoFiles.filesAtHome = {{.fileTime = lastHour.first}};
+    project->recorded.totalRange.first = TimeAt(2025, 3, 31, 12);
+    clock.Set(TimeAt(2025, 3, 31, 13));
+    RunScheduledJobs(*project);
+    EXPECT_EQ(recorder.alarmLists.size(), 2) << "what it lacks was recorded here, and deleted with its automatic file";
 }
 
 TEST(StatusWindowAlarms, AnLedOfSeveralChannelsBlinksUntilAcknowledged)
