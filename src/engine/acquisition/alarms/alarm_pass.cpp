@@ -63,8 +63,8 @@ Flags<AlarmSummary> SummaryOf(const AlarmLevelState& state)
 
 /// Of the channels that follow, how many their data are asked for ahead. With many channels a pass would otherwise
 /// spend its time waiting for memory.
-constexpr int NearAhead = 4;
-constexpr int FarAhead = 8;
+constexpr int NearAhead = 8;
+constexpr int FarAhead = 16;
 
 template <class Data>
 void Fetch(const Data& data)
