@@ -92,6 +92,8 @@ void ExportQueue::QueueExport(CProject& project, const QString& dataFile)
 
 bool ExportQueue::DeleteAfterExport(const QString& dataFile, const QStringList& files)
 {
+    if (IsUserInterfaceThread())
+        QueueAwaited(nullptr); // A file that has come home has another path there.
     const std::scoped_lock lock(m_mutex);
     if (const auto awaited = std::ranges::find(m_awaited, dataFile, &AwaitedExport::dataFile);
         awaited != m_awaited.end()) {
