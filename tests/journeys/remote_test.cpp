@@ -1166,7 +1166,7 @@ TEST_F(RemoteLink, TheCompanionSwitchesNumberedFilesOnAndPacksOneWhileTheService
     EXPECT_FALSE(QFile::exists(server->Path("Demo.dat")));
     const double gap = decode("Demo~00000.dat").blocks.front().time - decode("Demo~start.dat").blocks.back().time;
     EXPECT_LT(gap, 0.2);
-    EXPECT_EQ(View()->files.dataFile.Get(), server->Path("Demo~start.dat"));
+    EXPECT_TRUE(Soon([&] { return View()->files.dataFile == server->Path("Demo~00000.dat"); }));
     EXPECT_FALSE(IsEnabled(Cmd::NewDynamicAlarmFile)) << "the service would not find it";
 
     user.choices = {0};

@@ -2,12 +2,15 @@
 
 #include "common/connector.h"
 #include "common/files/file_content.h"
+#include "common/files/files.h"
 #include "common/files/paths.h"
 #include "common/format.h"
+#include "common/time/clock.h"
 #include "engine/hooks/plugin_hooks.h"
 #include "engine/hooks/script_host.h"
 #include "engine/project/alarms/alarm_periods.h"
 #include "engine/project/change/alarm_level_changes.h"
+#include "engine/project/dataops/autofiles/auto_file_list.h"
 #include "engine/project/events/event_log.h"
 #include "engine/project/file/file_names.h"
 #include "engine/project/model/channels/alarm_values.h"
@@ -40,11 +43,23 @@ void OnMeasurementEnded(CProject& view, Frame)
         view.run.serviceJobs.Set(ServiceJob::UpdateDataFileInfo);
 }
 
+/// The server names an automatic file before it writes the first scan there, so that its notice finds none. A file that
+/// does not come soon is in the alternative folder, or its drive is away and answers slowly.
+bool HasDataFileToFollow(const CProject& view)
+{
+    const QString name = view.autoFiles.onlineName;
+    const double patience = SecondsPerMinute + 2 * view.settings.interval.seconds;
+    return !name.isEmpty() && std::abs(GetLocalTimeSeconds() - view.autoFiles.lastChangeTime) < patience &&
+           view.settings.autoFile.IsOn() && !view.files.derivedBasePath.IsEmpty() && FindAutoFile(view, name) < 0 &&
+           GetFileSize64(view.files.onlineDataFile) > 0;
+}
+
 void OnFileChanged(CProject& view, Frame frame)
 {
     const QString name = GetFileNameOfPath(PayloadReader(frame.payload).Line());
     view.files.onlineDataFile = JoinPath(GetFileDirectory(GetDataBasePath(view)), name);
     view.autoFiles.onlineName = GetFileTitleAfterTilde(name, true);
+    view.autoFiles.lastChangeTime = GetLocalTimeSeconds();
     view.run.jobs.Set({ProjectJob::NewDataFile, ProjectJob::RefreshTitles});
     Connected<ScriptHost>().CallScriptEvent(view, ScriptEvent::AutoFileCompleted);
     if (view.settings.autoFile.IsOn() && !view.files.derivedBasePath.IsEmpty())
@@ -172,6 +187,8 @@ void ZClientHandleData(CProject& view, Frame frame)
     if (!view.HasRecordedData() && !view.files.derivedBasePath.IsEmpty() &&
         (before == 0 || before / ScansPerDataFileCheck != view.run.scanCount / ScansPerDataFileCheck))
         view.run.serviceJobs.Set(ServiceJob::UpdateDataFileInfo);
+    if (HasDataFileToFollow(view))
+        SelectAutoFile(view, NewestAutoFile, true);
 }
 
 void OnRegisters(CProject& view, Frame frame)
