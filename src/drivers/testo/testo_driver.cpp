@@ -45,10 +45,15 @@ class TestoPoll : public SteppedPoll {
             SetScanValue(record, channel, isValid ? ValueStatus::Valid : ValueStatus::Overflow,
                          isValid ? static_cast<float>(value) : 0);
         }
-        // A probe that is unplugged may come back, and leaves its channel to none of those that have moved up.
+        // A probe that is unplugged may come back, and leaves its channel to none of those that may have moved up.
         const bool isShort = readings->size() < table.size();
-        for (std::size_t channel = 0; isShort && !isSame && channel < readings->size(); ++channel)
-            SetScanValue(record, static_cast<int>(channel), ValueStatus::NoData, 0);
+        for (std::size_t channel = readings->size(), place = table.size(); isShort && !isSame && channel-- > 0;) {
+            do
+                --place;
+            while (place > channel && table[place].unit != (*readings)[channel].unit);
+            if (place != channel)
+                SetScanValue(record, static_cast<int>(channel), ValueStatus::NoData, 0);
+        }
         // One reply may be garbled.
         const bool wasSame = std::exchange(m_isSame, isSame);
         KeepsSetup(call, isSame || wasSame || isShort);

@@ -122,6 +122,15 @@ TEST_F(Testo, AnUnpluggedProbeLeavesItsChannelToNoOther)
     Serve(MakeReply(celsius + others));
     ASSERT_EQ(PollDevice(index), DEV_STATUS_DONE);
     EXPECT_EQ(ScanText(device), "1°C:21 2°C:35 3%:7");
+
+    // Only the first can be meant here.
+    const QByteArray humidity = QByteArray::fromHex("0300070000");
+    const QByteArray other = QByteArray::fromHex("0900050000");
+    Serve(MakeReply(celsius + humidity + other));
+    Prepare();
+    Serve(MakeReply(celsius + other));
+    ASSERT_EQ(PollDevice(index), DEV_STATUS_DONE);
+    EXPECT_EQ(ScanText(device), "1°C:21 2%:(4) 3:(4)");
 }
 
 TEST_F(Testo, ComesBackAfterAnOutageThatCostsOthersNothing)
