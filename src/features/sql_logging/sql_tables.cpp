@@ -2,6 +2,7 @@
 
 #include "common/files/paths.h"
 #include "common/format.h"
+#include "engine/project/file/file_names.h"
 #include "engine/project/model/channels/alarm_names.h"
 #include "engine/project/model/channels/channel_ops.h"
 #include "engine/project/model/project.h"
@@ -68,25 +69,18 @@ SqlChannel Describe(const CProject& project, const Channel& channel, bool inFull
     return described;
 }
 
-/// A project that has moved to the alternative saving folder has another name there.
-QString NameAtHome(const CProject& project)
-{
-    const QString home = project.settings.home.path;
-    return GetFileBaseName(home.isEmpty() ? project.files.path.Get() : home);
-}
-
 } // namespace
 
 QString GetTableName(const CProject& project)
 {
     QString name = project.settings.sqlTableName;
     if (name.isEmpty())
-        name = "ZELK_" + NameAtHome(project);
+        name = "ZELK_" + GetFileBaseName(PathAtHome(project));
     return name.replace(u' ', u'_').replace(u'-', u'_').toLower();
 }
 
 SqlTables::SqlTables(const CProject& project, SqlConnection& connection, bool withDescriptions)
-    : m_connection(connection), m_baseName(GetTableName(project)), m_projectName(NameAtHome(project)),
+    : m_connection(connection), m_baseName(GetTableName(project)), m_projectName(GetFileBaseName(PathAtHome(project))),
       m_withMilliseconds(project.settings.interval.seconds < 1)
 {
     for (const Channel& channel : project.channels)
