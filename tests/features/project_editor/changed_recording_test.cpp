@@ -127,6 +127,31 @@ protected:
 
     static void Move(const char* from, const char* to) { ASSERT_TRUE(QDir().rename(TestPath(from), TestPath(to))); }
 
+    /// While the project's own drive is away.
+    void RecordTwoFilesInCopyOnly()
+    {
+        for (const char* folder : {"home", "copy"})
+            QDir().mkpath(TestPath(folder));
+        SetProjectPath(*project, TestPath("home/Plant.pro"));
+        MakeDataFileName(*project);
+        project->settings.secondCopy = {true, TestPath("copy")};
+        UseNumberedFiles(*project);
+        ASSERT_TRUE(SaveConfiguration(*project));
+        Start();
+        Scan(3);
+        Flush();
+        Move("home", "away");
+        for (int file = 0; file < 2; ++file) {
+            project->run.jobs.Set(ProjectJob::ChangeAutoFile);
+            Scan(45);
+        }
+        Stop();
+        Move("away", "home");
+        ASSERT_TRUE(CloseProject(*project));
+        project = OpenProjectDocument(TestPath("home/Plant.pro"));
+        ASSERT_TRUE(project);
+    }
+
     /// "first" and "second" each have a second copy from when the second channel still read another input.
     void StartWithOldCopiesOnTwoDrives()
     {
@@ -956,32 +981,27 @@ TEST_F(ChangedRecording, AFileOfWhichNothingWasSavedIsNotListedOnceItsDriveIsBac
 
 TEST_F(ChangedRecording, ASecondCopyKeepsWhatTheProjectsOwnDriveHasMissed)
 {
-    for (const char* folder : {"home", "copy"})
-        QDir().mkpath(TestPath(folder));
-    SetProjectPath(*project, TestPath("home/Plant.pro"));
-    MakeDataFileName(*project);
-    project->settings.secondCopy = {true, TestPath("copy")};
-    UseNumberedFiles(*project);
-    ASSERT_TRUE(SaveConfiguration(*project));
-    Start();
-    Scan(3);
-    Flush();
-    Move("home", "away");
-    for (int file = 0; file < 2; ++file) {
-        project->run.jobs.Set(ProjectJob::ChangeAutoFile);
-        Scan(45);
-    }
-    Stop();
-    Move("away", "home");
-    ASSERT_TRUE(CloseProject(*project));
-    project = OpenProjectDocument(TestPath("home/Plant.pro"));
-    ASSERT_TRUE(project);
+    RecordTwoFilesInCopyOnly();
     Start();
     Scan(4);
     project->run.jobs.Set(ProjectJob::ChangeAutoFile);
     Scan(5);
     Stop();
     EXPECT_EQ(ReadBack(*Open(TestPath("copy/Plant.pro")), 1).size(), 104);
+}
+
+TEST_F(ChangedRecording, ASecondCopyKeepsItAlsoWhenTheSeriesGoesOnUnasked)
+{
+    RecordTwoFilesInCopyOnly();
+    const QByteArray missed = ReadTestFile(TestPath("copy/Plant~00001.dat"));
+    ChangeSettings([](BaseConfigInfo& settings) { settings.gapFilling.afterRestartWithoutData = true; });
+    for (int start = 0; start < 2; ++start) {
+        Start();
+        EXPECT_EQ(project->autoFiles.onlineName.Get(), "00003") << "from then on in the same file";
+        Scan(2);
+        Stop();
+    }
+    EXPECT_EQ(ReadTestFile(TestPath("copy/Plant~00001.dat")), missed);
 }
 
 TEST_F(ChangedRecording, ASecondCopyGoesOnWhenAnInputIsChangedDuringAnOutage)

@@ -136,6 +136,24 @@ void PassFilesOfCopy(CProject& project)
     }
 }
 
+/// Or the next change of the file, which cannot wait for the copy's drive, would replace them there.
+void PassNextFilesOfCopy(CProject& project)
+{
+    AutoFileState& files = project.autoFiles;
+    if (!SavesSecondCopy(project) || project.IsMeasuring())
+        return;
+    const int current = files.number++;
+    const QString name = files.nextName;
+    files.nextName = QString();
+    MakeOnlineDataPath(project);
+    PassFilesOfCopy(project);
+    if (files.number > current + 1)
+        return;
+    files.number = current;
+    files.nextName = name;
+    MakeOnlineDataPath(project);
+}
+
 AutoFileResult StartExtendedSeries(CProject& project, AutoFileStart start)
 {
     const auto series = start == AutoFileStart::NewSeries ? std::nullopt : FindSeries(project);
@@ -152,8 +170,10 @@ AutoFileResult StartExtendedSeries(CProject& project, AutoFileStart start)
     MakeOnlineDataPath(project);
     if (start == AutoFileStart::NewSeries)
         BeginBehindEarlierSeries(project);
-    if (silent)
+    if (silent) {
+        PassNextFilesOfCopy(project);
         return AutoFileResult::Done;
+    }
     PassFilesOfCopy(project);
     return AppendOrReplace(project, continues, mayAsk);
 }
