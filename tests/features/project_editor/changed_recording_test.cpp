@@ -1004,6 +1004,19 @@ TEST_F(ChangedRecording, ASecondCopyKeepsItAlsoWhenTheSeriesGoesOnUnasked)
     EXPECT_EQ(ReadTestFile(TestPath("copy/Plant~00001.dat")), missed);
 }
 
+TEST_F(ChangedRecording, ASecondCopyKeepsItAlsoWhenTheGapTakesSeveralFiles)
+{
+    RecordTwoFilesInCopyOnly();
+    const QByteArray missed = ReadTestFile(TestPath("copy/Plant~00001.dat"));
+    ChangeSettings([](BaseConfigInfo& settings) { settings.gapFilling.afterRestartWithoutData = true; });
+    project->settings.autoFile.triggers.Set(AutoFileTrigger::ScanCount);
+    project->settings.autoFile.scanLimit = 60;
+    Start();
+    Scan(2);
+    Stop();
+    EXPECT_EQ(ReadTestFile(TestPath("copy/Plant~00001.dat")), missed);
+}
+
 TEST_F(ChangedRecording, ASecondCopyGoesOnWhenAnInputIsChangedDuringAnOutage)
 {
     MakeReadyForOutage("copy/Plant.pro");

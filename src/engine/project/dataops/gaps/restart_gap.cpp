@@ -85,10 +85,12 @@ OnlineFile FileForGap(const CProject& project)
     const std::optional<AFInfo> newest = NewestAutoFile(project);
     if (!newest)
         return file;
+    // A new run may have passed files that only the second copy has. So does the gap.
+    const int passed = FileExists(file.path) ? 0 : file.number - 1;
     file.name = newest->name;
     file.path = newest->path;
     if (project.settings.autoFile.mode == AutoFileMode::Extended)
-        file.number = AutoFileNumberFromName(newest->name);
+        file.number = std::max(AutoFileNumberFromName(newest->name), passed);
     else
         file.nextName = newest->name;
     return file;
