@@ -543,6 +543,14 @@ TEST_F(Scripts, AProjectThatIsImportedAgainShowsItsNewData)
     ASSERT_EQ(commands.size(), 2);
     EXPECT_EQ(commands.front().code, MF_CMD_CLOSE_PROJECT);
     EXPECT_EQ(commands.back().text1, TestPath("Daily.pro"));
+
+    // One that is being printed, as soon as it can be closed.
+    struct : PrintQueue {
+        int JobCountOf(const CProject&) override { return 1; }
+    } printing;
+    const Connection<PrintQueue> queue(printing);
+    EXPECT_EQ(Value(command), "1");
+    EXPECT_EQ(std::ranges::count(TheCommandQueue().Commands(), MF_CMD_OPEN_PROJECT, &MainFrameCommandInfo::code), 2);
 }
 
 TEST_F(Scripts, AnUnknownWebSessionSeesNoProjectAndAScriptCanChangeItsOwn)
