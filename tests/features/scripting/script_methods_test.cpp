@@ -536,6 +536,12 @@ TEST_F(Scripts, AProjectThatIsImportedAgainShowsItsNewData)
         EXPECT_EQ(FindLoadedProject(TestPath("Daily.pro"))->recorded.blockCount, scans.count('\n'));
     }
 
+    // Its old settings do not come back, though they were still to be saved.
+    FindLoadedProject(TestPath("Daily.pro"))->run.jobs.Set(ProjectJob::SaveProjectFile);
+    WriteTestFile(TestPath("daily.csv"), QByteArray(header).replace(";B", ";B;C") + "03.07.2024 10:00:00;1;2;3\n");
+    EXPECT_EQ(Value(command), "1");
+    EXPECT_EQ(FindLoadedProject(TestPath("Daily.pro"))->channels.Count(), 3);
+
     // That of the script opens anew once the script has ended.
     WriteTestFile(TestPath("daily.csv"), header + "03.07.2024 10:00:00;1;2\n");
     Run("SetReturnString " + command, {.project = FindLoadedProject(TestPath("Daily.pro"))});

@@ -193,6 +193,7 @@ bool Export(CProject& project, const QString& output, OleDate from, OleDate to, 
 /// One that is open since before the import would save its old configuration over the new data.
 bool ReopenImported(std::shared_ptr<CProject> former, const QString& path)
 {
+    former->run.jobs.Clear(ProjectJob::SaveProjectFile);
     if (CurrentScript().context.project.lock() != former && ::CloseProject(*former)) {
         former.reset(); // or it would count as open
         return ApiLoadProject(path);
