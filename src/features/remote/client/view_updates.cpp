@@ -10,7 +10,6 @@
 #include "engine/hooks/script_host.h"
 #include "engine/project/alarms/alarm_periods.h"
 #include "engine/project/change/alarm_level_changes.h"
-#include "engine/project/dataops/autofiles/auto_file_list.h"
 #include "engine/project/events/event_log.h"
 #include "engine/project/file/file_names.h"
 #include "engine/project/model/channels/alarm_values.h"
@@ -47,10 +46,10 @@ void OnMeasurementEnded(CProject& view, Frame)
 /// does not come soon is in the alternative folder, or its drive is away and answers slowly.
 bool HasDataFileToFollow(const CProject& view)
 {
-    const QString name = view.autoFiles.onlineName;
     const double patience = SecondsPerMinute + 2 * view.settings.interval.seconds;
-    return !name.isEmpty() && std::abs(GetLocalTimeSeconds() - view.autoFiles.lastChangeTime) < patience &&
-           view.settings.autoFile.IsOn() && !view.files.derivedBasePath.IsEmpty() && FindAutoFile(view, name) < 0 &&
+    return !view.autoFiles.onlineName.IsEmpty() &&
+           std::abs(GetLocalTimeSeconds() - view.autoFiles.lastChangeTime) < patience &&
+           view.settings.autoFile.IsOn() && !view.files.derivedBasePath.IsEmpty() &&
            GetFileSize64(view.files.onlineDataFile) > 0;
 }
 
@@ -187,8 +186,10 @@ void ZClientHandleData(CProject& view, Frame frame)
     if (!view.HasRecordedData() && !view.files.derivedBasePath.IsEmpty() &&
         (before == 0 || before / ScansPerDataFileCheck != view.run.scanCount / ScansPerDataFileCheck))
         view.run.serviceJobs.Set(ServiceJob::UpdateDataFileInfo);
-    if (HasDataFileToFollow(view))
+    if (HasDataFileToFollow(view)) {
+        view.autoFiles.lastChangeTime = 0; // once, for the user may choose another
         SelectAutoFile(view, NewestAutoFile, true);
+    }
 }
 
 void OnRegisters(CProject& view, Frame frame)
