@@ -47,12 +47,15 @@ class TestoPoll : public SteppedPoll {
         }
         // A probe that is unplugged may come back, and leaves its channel to none of those that may have moved up.
         const bool isShort = readings->size() < table.size();
-        for (std::size_t channel = readings->size(), place = table.size(); isShort && !isSame && channel-- > 0;) {
-            do
+        for (std::size_t channel = readings->size(), end = table.size(); isShort && !isSame && channel-- > 0;) {
+            const QString& unit = (*readings)[channel].unit;
+            std::size_t place = end - 1;
+            while (place > channel && table[place].unit != unit)
                 --place;
-            while (place > channel && table[place].unit != (*readings)[channel].unit);
             if (place != channel)
                 SetScanValue(record, static_cast<int>(channel), ValueStatus::NoData, 0);
+            // One whose unit was switched as well may be any.
+            end = table[place].unit == unit ? place : end - 1;
         }
         // One reply may be garbled.
         const bool wasSame = std::exchange(m_isSame, isSame);

@@ -131,6 +131,13 @@ TEST_F(Testo, AnUnpluggedProbeLeavesItsChannelToNoOther)
     Serve(MakeReply(celsius + other));
     ASSERT_EQ(PollDevice(index), DEV_STATUS_DONE);
     EXPECT_EQ(ScanText(device), "1°C:21 2%:(4) 3:(4)");
+
+    // The first is gone, and the last shows another unit.
+    Serve(MakeReply(celsius + others));
+    Prepare();
+    Serve(MakeReply(celsius + other));
+    ASSERT_EQ(PollDevice(index), DEV_STATUS_DONE);
+    EXPECT_EQ(ScanText(device), "1°C:(4) 2°C:(4) 3%:(4)");
 }
 
 TEST_F(Testo, ComesBackAfterAnOutageThatCostsOthersNothing)
