@@ -147,6 +147,8 @@ protected:
         }
         Stop();
         Move("away", "home");
+        ASSERT_TRUE(EditSettings([](ProjectSettings& settings) { settings.autoFile.filesToKeep = 50; }));
+        EXPECT_EQ(project->files.dataFile.Get(), TestPath("home/Plant~00000.dat")) << "what can be shown";
         ASSERT_TRUE(CloseProject(*project));
         project = OpenProjectDocument(TestPath("home/Plant.pro"));
         ASSERT_TRUE(project);

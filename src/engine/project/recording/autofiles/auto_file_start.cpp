@@ -157,6 +157,8 @@ void PassNextFilesOfCopy(CProject& project)
 AutoFileResult StartExtendedSeries(CProject& project, AutoFileStart start)
 {
     const auto series = start == AutoFileStart::NewSeries ? std::nullopt : FindSeries(project);
+    // Other settings leave a stopped project with the file that it has.
+    const bool keepsFile = start == AutoFileStart::Continue && !project.autoFiles.onlineName.IsEmpty();
     const bool silent = series && ContinuesSilently(project, start);
     const bool mayAsk = !std::exchange(project.autoFiles.skipContinueQuestion, false);
     const std::optional<int> number = !series  ? project.settings.autoFile.startNumber
@@ -171,7 +173,8 @@ AutoFileResult StartExtendedSeries(CProject& project, AutoFileStart start)
     if (start == AutoFileStart::NewSeries)
         BeginBehindEarlierSeries(project);
     if (silent) {
-        PassNextFilesOfCopy(project);
+        if (!keepsFile)
+            PassNextFilesOfCopy(project);
         return AutoFileResult::Done;
     }
     PassFilesOfCopy(project);
