@@ -1177,6 +1177,30 @@ TEST_F(RemoteLink, TheCompanionSwitchesNumberedFilesOnAndPacksOneWhileTheService
     EXPECT_TRUE(QFile::exists(server->Path("Demo~start.dat")));
 }
 
+TEST_F(RemoteLink, ANumberedSeriesThatTheCompanionStartsAgainGoesOnWithTheNextNumber)
+{
+    StartService();
+    StartDesktop(server->keyFile);
+    ASSERT_TRUE(
+        Soon([&] { return Connected<RemoteClient>().IsCompanionConnected() && IsEnabled(Cmd::OpenFromServer); }));
+    OpenFromServer();
+    ScriptedPrompts user;
+    const std::shared_ptr<ConfigSession> session = OpenConfigSession(*View());
+    session->editProject->settings.autoFile.mode = AutoFileMode::Extended;
+    session->editProject->settings.autoFile.restart = AutoFileRestart::CreateNewFile;
+    EXPECT_EQ(CommitConfiguration(*session), CommitResult::Saved) << qPrintable(user.shown.join('\n'));
+    CloseConfigSession(*session);
+    ASSERT_TRUE(Soon([&] { return QFile::exists(server->Path("Demo~00000.dat")); }));
+    user.answers = {REQ_CONFIRMED};
+    ASSERT_TRUE(RunCommand(Cmd::Stop));
+    ASSERT_TRUE(Soon([] { return IsEnabled(Cmd::Start); }));
+    DialogDriver windows;
+    windows.OnDialog([](QWidget& dialog) { Click(dialog, IdOk); });
+    ASSERT_TRUE(RunCommand(Cmd::Start));
+    EXPECT_TRUE(Soon([&] { return QFile::exists(server->Path("Demo~00001.dat")); }))
+        << qPrintable(QDir(server->folder).entryList({"*.dat"}).join(' '));
+}
+
 TEST_F(RemoteLink, AChannelThatSomebodyElseInsertsLeavesTheWindowsOfAClientOnTheirs)
 {
     StartService();

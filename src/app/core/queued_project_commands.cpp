@@ -100,7 +100,11 @@ void StartProject(CProject& project, Command command)
     CollectedMessages().clear();
     ClearMessageLog();
     SetMessageLogging(true);
+    StartOptions options = StartOptions::FromRaw(command.param2);
     if (const QStringList lines = command.text1.split(u'\n'); lines.size() > 2 && !project.IsMeasuring()) {
+        // A client that has chosen no file leaves that to the server.
+        if (LeadingInt(lines[0]) < 0 && lines[2].isEmpty())
+            options.Clear(StartOption::KeepAutoFile);
         project.autoFiles.number = std::max(LeadingInt(lines[0]), -1);
         project.files.dataBasePath = lines[1];
         project.autoFiles.nextName = lines[2];
@@ -108,9 +112,8 @@ void StartProject(CProject& project, Command command)
             project.autoFiles.intervalSeconds = interval;
     }
     project.remote.requestedRemotely = command.client != RemoteRequester::None;
-    const StartResult result = TheDAManager().Start({.project = &project,
-                                                     .windows = Flags<StartWindowOption>::FromRaw(command.value),
-                                                     .options = StartOptions::FromRaw(command.param2)});
+    const StartResult result = TheDAManager().Start(
+        {.project = &project, .windows = Flags<StartWindowOption>::FromRaw(command.value), .options = options});
     project.remote.requestedRemotely = false;
     SetMessageLogging(false);
     QString messages = CollectedMessages().isEmpty() ? QString() : CollectedMessages() + '\n';
