@@ -157,6 +157,15 @@ void AlarmPass::Evaluate(std::span<std::uint8_t> values)
     AddAlarmRange(m_project, m_earliestRaise, alarms.handledThisPass ? m_scanTime : 0);
 }
 
+/// A level that is switched off while its delay runs begins anew once it is on again.
+void EndDelay(AlarmLevelState& state)
+{
+    if (state.phase != AlarmPhase::Pending)
+        return;
+    state.phase = AlarmPhase::Idle;
+    state.latchedType.reset();
+}
+
 void AlarmPass::NoteLevelsOn()
 {
     const unsigned count = AlarmSwitch::SwitchedOnCount();
@@ -166,6 +175,8 @@ void AlarmPass::NoteLevelsOn()
         unsigned levels = 0;
         for (int index = 0; index < AlarmLevelCount; ++index)
             levels |= channel.settings.levels[index].enabled << index;
+        for (unsigned left = channel.run.levelsSeenOn & ~levels; left != 0; left &= left - 1)
+            EndDelay(channel.run.levels[std::countr_zero(left)]);
         channel.run.levelsSeenOn = static_cast<std::uint16_t>(levels);
     }
 }
@@ -180,8 +191,10 @@ void AlarmPass::CheckChannel(Channel& channel, std::span<std::uint8_t> values)
         const int index = std::countr_zero(left);
         AlarmLevelSettings& settings = channel.settings.levels[index];
         AlarmLevelState& state = channel.run.levels[index];
-        if (!settings.enabled && !state.active)
+        if (!settings.enabled && !state.active) {
+            EndDelay(state);
             continue;
+        }
 
         const Level level{channel, index, settings, state};
         if (CheckLevel(level) && settings.priority > highestPriority) {

@@ -86,6 +86,26 @@ TEST(AlarmPass, StatusTypesTellADeadDeviceFromABadValue)
     }
 }
 
+TEST(AlarmPass, ALevelThatIsSwitchedOffWhileItsDelayRunsBeginsAnew)
+{
+    for (const bool anotherIsSwitchedOn : {false, true}) {
+        AlarmRig rig;
+        AlarmLevelSettings& level = rig.Arm(1, 0, ALARM_TYPE_H, "100", "5");
+        rig.Scan(1, {101});
+        level.enabled = false;
+        if (anotherIsSwitchedOn)
+            rig.Arm(1, 1, ALARM_TYPE_H, "500");
+        rig.Scan(2, {101});
+        rig.Scan(3600, {101});
+        level.enabled = true;
+        rig.Scan(3601, {101});
+        EXPECT_FALSE(rig.State().active);
+        rig.Scan(3606, {101});
+        EXPECT_TRUE(rig.State().active);
+        EXPECT_EQ(rig.State().raiseTime, Start + 3601);
+    }
+}
+
 TEST(AlarmPass, DelayedAlarmIsLoggedFromItsConditionWithItsPeak)
 {
     AlarmRig rig;
