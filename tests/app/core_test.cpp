@@ -140,6 +140,23 @@ TEST_F(Core, QueuedCommandsStopStartCloseAndOpenAndPassOverAProjectThatIsGone)
     EXPECT_EQ(ProjectDocuments().size(), 1u);
 }
 
+TEST_F(Core, AClientThatChoosesNoFileAndHasItsProjectElsewhereLeavesARecordedSeriesAlone)
+{
+    ScriptedPrompts user;
+    Stop();
+    project.settings.autoFile.mode = AutoFileMode::Extended;
+    project.settings.autoFile.restart = AutoFileRestart::CreateNewFile;
+    QDir().mkpath(program.example.Path("Line1"));
+    const QString elsewhere = "-1\n" + program.example.Path("Line1/Demo.pro") + "\n\n0\n";
+    for (const QString name : {"00000", "00001", "00002"}) {
+        project.autoFiles.list.clear(); // as when the program has just started
+        Run({.code = MF_CMD_START_PROJECT, .text1 = elsewhere, .projectGuid = project.settings.guid});
+        EXPECT_TRUE(project.IsMeasuring());
+        EXPECT_EQ(project.autoFiles.onlineName.Get(), name);
+        Stop();
+    }
+}
+
 TEST_F(Core, AnUnreadableConfigurationFromAClientLeavesTheMeasurementAlone)
 {
     ScriptedPrompts user;

@@ -102,11 +102,12 @@ void StartProject(CProject& project, Command command)
     SetMessageLogging(true);
     StartOptions options = StartOptions::FromRaw(command.param2);
     if (const QStringList lines = command.text1.split(u'\n'); lines.size() > 2 && !project.IsMeasuring()) {
-        // A client that has chosen no file leaves that to the server.
-        if (LeadingInt(lines[0]) < 0 && lines[2].isEmpty())
+        // A client that has chosen no file leaves that to the server, which looks for the series at its own place.
+        if (LeadingInt(lines[0]) >= 0 || !lines[2].isEmpty())
+            project.files.dataBasePath = lines[1];
+        else
             options.Clear(StartOption::KeepAutoFile);
         project.autoFiles.number = std::max(LeadingInt(lines[0]), -1);
-        project.files.dataBasePath = lines[1];
         project.autoFiles.nextName = lines[2];
         if (const double interval = LeadingDouble(lines.value(3)); interval > 0)
             project.autoFiles.intervalSeconds = interval;
