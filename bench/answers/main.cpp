@@ -19,6 +19,7 @@
 #include "engine/audit/audit_trail.h"
 #include "engine/devices/commands/device_wide_commands.h"
 #include "engine/devices/connection/communication_test.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/project/alarms/alarm_files.h"
 #include "engine/project/events/event_log.h"
 #include "engine/project/lifecycle/project_lifecycle.h"

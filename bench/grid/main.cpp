@@ -2,6 +2,7 @@
 //   bench-grid [CHANNELS]
 
 #include "engine/devices/table/device_table.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/project/model/channels/channel_ops.h"
 #include "engine/project/scan/scan_devices.h"
 #include "features/project_editor/channel_insertion.h"

@@ -1,5 +1,6 @@
 // Measures the share of a core that computing 1,000 channels and keeping their history takes at 100 scans a second.
 
+#include "engine/devices/table/device_types.h"
 #include "engine/project/math/formula_evaluator.h"
 #include "engine/project/math/math_preparation.h"
 #include "engine/project/model/project.h"

@@ -1,5 +1,6 @@
 // Measures saving and opening a project of 1,000 channels against one of 10,000.
 
+#include "engine/devices/table/device_types.h"
 #include "engine/project/file/file_names.h"
 #include "engine/project/file/project_file.h"
 #include "engine/project/model/channels/channel_ops.h"

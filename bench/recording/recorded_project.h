@@ -3,6 +3,7 @@
 // The data file that the benchmarks of reading work on.
 
 #include "engine/devices/table/device_table.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/project/file/file_names.h"
 #include "engine/project/math/math_preparation.h"
 #include "engine/project/model/project.h"

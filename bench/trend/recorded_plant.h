@@ -5,6 +5,7 @@
 #include "app/core/application.h"
 #include "common/files/file_content.h"
 #include "engine/devices/table/device_table.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/project/file/file_names.h"
 #include "engine/project/file/project_file.h"
 #include "engine/project/math/math_preparation.h"

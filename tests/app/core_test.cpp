@@ -300,7 +300,7 @@ TEST_F(Core, BrowsersLoadTheirPagesAnewWhenAClientHasInsertedAChannel)
     const ScriptedPrompts user;
     const auto sent = CreateCopy(project);
     InsertProjectChannels(*sent, 0, 1, [](int) { return MakeDefaultChannel(); });
-    sent->channels[0].settings.deviceType = DeviceType::MATH;
+    sent->channels[0].settings.deviceType = MathDeviceType;
     ASSERT_EQ(SaveProjectFile(*sent, {.targetPath = TestPath("sent.pro")}), SaveResult::Saved);
     Run({.code = MF_CMD_RELOAD_CONFIGURATION, .text1 = TestPath("sent.pro"), .projectGuid = project.settings.guid});
     EXPECT_EQ(project.channels.Count(), sent->channels.Count());
@@ -317,7 +317,7 @@ TEST_F(Core, ScreensOfAClientFollowChannelsThatItDoesNotKnowAndOutliveAnOlderCon
     const auto screenEditor = CreateCopy(project);
     const auto configuration = CreateCopy(project);
     InsertProjectChannels(*configuration, 0, 1, [](int) { return MakeDefaultChannel(); });
-    configuration->channels[0].settings.deviceType = DeviceType::MATH;
+    configuration->channels[0].settings.deviceType = MathDeviceType;
     send(*configuration, MF_CMD_RELOAD_CONFIGURATION);
     ASSERT_EQ(project.channels.Count(), screenEditor->channels.Count() + 1);
 

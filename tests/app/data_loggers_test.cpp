@@ -12,6 +12,7 @@
 #include "engine/acquisition/manager/da_manager.h"
 #include "engine/devices/commands/command_processor.h"
 #include "engine/devices/connection/wired_devices.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/project/saving/save_manager.h"
 #include "features/device_manager/ui/device_manager.h"
 #include "features/device_manager/ui/dm_view.h"

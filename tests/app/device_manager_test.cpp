@@ -6,6 +6,7 @@
 #include "engine/devices/commands/driver_registry.h"
 #include "engine/devices/config/device_config_file.h"
 #include "engine/devices/io_lists/io_lists.h"
+#include "engine/devices/table/device_types.h"
 #include "features/audit_window/ui/audit_trail_window.h"
 #include "features/device_manager/ui/device_manager.h"
 #include "features/device_manager/ui/dm_view.h"

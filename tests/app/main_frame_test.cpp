@@ -4,6 +4,7 @@
 #include "common/connector.h"
 #include "common/time/clock.h"
 #include "engine/devices/table/device_table.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/project/model/interfaces/project_views.h"
 #include "engine/settings/program/settings.h"
 #include "support/scripted_prompts.h"

@@ -8,6 +8,7 @@
 #include "drivers/mqtt/ui/mqtt_read_list_ctrl.h"
 #include "engine/devices/commands/command_processor.h"
 #include "engine/devices/config/device_config_file.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/project/saving/save_manager.h"
 #include "features/device_manager/ui/device_manager.h"
 #include "features/device_manager/ui/dm_view.h"

@@ -3,6 +3,7 @@
 #include "common/system/program_state.h"
 #include "common/time/clock.h"
 #include "common/time/time_zone.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/project/dataops/gaps/manual_gap_filling.h"
 #include "engine/project/model/open_projects.h"
 #include "engine/settings/program/settings.h"

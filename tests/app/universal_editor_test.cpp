@@ -5,6 +5,7 @@
 #include "drivers/universal/universal_driver.h"
 #include "engine/devices/config/device_config_file.h"
 #include "engine/devices/io_lists/io_lists.h"
+#include "engine/devices/table/device_types.h"
 #include "features/device_manager/ui/device_manager.h"
 #include "features/device_manager/ui/dm_view.h"
 #include "support/peers.h"

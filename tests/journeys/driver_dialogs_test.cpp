@@ -5,6 +5,7 @@
 #include "engine/devices/commands/command_processor.h"
 #include "engine/devices/commands/driver_registry.h"
 #include "engine/devices/connection/device_io.h"
+#include "engine/devices/table/device_types.h"
 #include "support/peers.h"
 #include "support/ui/impatient_user.h"
 #include "support/ui/running_program.h"

@@ -13,6 +13,7 @@
 #include "engine/audit/audit_trail.h"
 #include "engine/devices/commands/command_processor.h"
 #include "engine/devices/commands/device_wide_commands.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/hooks/action_log.h"
 #include "engine/hooks/admin_log.h"
 #include "engine/hooks/batch_files.h"

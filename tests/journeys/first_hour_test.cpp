@@ -1,6 +1,7 @@
 // A new user starts with nothing, measures with a Modbus device, and looks at the data after a restart.
 
 #include "app/core/shutdown.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/project/model/state/recorded_data.h"
 #include "features/alarms/ui/online/alarm_online_view.h"
 #include "features/alarms/ui/settings/alarm_dialog.h"

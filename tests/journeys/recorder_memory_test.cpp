@@ -1,5 +1,6 @@
 #include "engine/devices/commands/command_processor.h"
 #include "engine/devices/connection/wired_devices.h"
+#include "engine/devices/table/device_types.h"
 #include "platform/io/fixed_ports.h"
 #include "support/dx_recorder.h"
 #include "support/recorder_files.h"

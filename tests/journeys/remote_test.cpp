@@ -17,6 +17,7 @@
 #include "engine/devices/config/device_config_file.h"
 #include "engine/devices/connection/device_suspension.h"
 #include "engine/devices/table/device_table.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/hooks/remote_client.h"
 #include "engine/hooks/remote_commands.h"
 #include "engine/hooks/remote_scripts.h"

@@ -7,6 +7,7 @@
 #include "common/format.h"
 #include "engine/audit/audit_reader.h"
 #include "engine/devices/table/device_table.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/project/file/project_file.h"
 #include "engine/project/lifecycle/project_lifecycle.h"
 #include "engine/project/model/interfaces/window_layouts.h"

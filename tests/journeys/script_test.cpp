@@ -54,7 +54,7 @@ TEST(ScriptJourney, ScriptsReachTheOpenWindows)
     EXPECT_EQ(session.MarkedChannels().size(), 2u);
     ScriptAnswer("SetSampleRate 5, 0");
     EXPECT_EQ(TextOf(*view, ConfigView::IdSampleRate), "5.000") << "what it shows will be saved";
-    const QString add = "SetReturnString PCAddChannels(2, " + QString::number(static_cast<int>(DeviceType::MATH)) +
+    const QString add = "SetReturnString PCAddChannels(2, " + QString::number(static_cast<int>(MathDeviceType)) +
                         ", 1, \"\", 0) & GetProjectChannelCount";
     EXPECT_EQ(ScriptAnswer(add), "012");
     EXPECT_EQ(

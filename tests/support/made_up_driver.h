@@ -2,6 +2,7 @@
 
 #include "drivers/kit/driver.h"
 #include "engine/devices/commands/driver_registry.h"
+#include "engine/devices/table/device_types.h"
 
 #include <functional>
 #include <map>

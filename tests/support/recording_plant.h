@@ -76,7 +76,7 @@ protected:
     bool InsertMathChannelAtTop()
     {
         return Edit([](ConfigSession& session) {
-            InsertChannels(session, InsertPosition::Top, {.device = {DeviceType::MATH, 1}});
+            InsertChannels(session, InsertPosition::Top, {.device = {MathDeviceType, 1}});
         });
     }
 

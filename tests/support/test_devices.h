@@ -9,6 +9,7 @@
 
 #include "drivers/kit/driver.h"
 #include "engine/devices/table/device_table.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/devices/table/scan_record.h"
 
 #include <deque>

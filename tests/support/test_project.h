@@ -1,6 +1,7 @@
 #pragma once
 
 #include "engine/devices/table/device_table.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/project/model/channels/channel_ops.h"
 #include "engine/project/model/channels/project_channels.h"
 #include "engine/project/model/project.h"

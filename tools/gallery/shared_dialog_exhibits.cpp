@@ -2,6 +2,7 @@
 
 #include "engine/devices/table/device_gaps.h"
 #include "engine/devices/table/device_table.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/project/groups/channel_groups.h"
 #include "engine/project/model/project.h"
 #include "features/acquisition_manager/ui/start_dialogs.h"

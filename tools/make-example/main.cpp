@@ -13,6 +13,7 @@
 #include "engine/devices/config/device_config_file.h"
 #include "engine/devices/table/device_interface_data.h"
 #include "engine/devices/table/device_table.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/project/file/file_names.h"
 #include "engine/project/file/project_file.h"
 #include "engine/project/math/math_preparation.h"

@@ -20,6 +20,7 @@
 #include "engine/devices/commands/command_processor.h"
 #include "engine/devices/config/device_config_file.h"
 #include "engine/devices/table/device_table.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/hooks/plugin_hooks.h"
 #include "engine/hooks/remote_client.h"
 #include "engine/hooks/remote_commands.h"

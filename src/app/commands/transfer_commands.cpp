@@ -13,6 +13,7 @@
 #include "engine/audit/audit_trail.h"
 #include "engine/devices/commands/command_processor.h"
 #include "engine/devices/table/device_table.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/devices/texts.h"
 #include "engine/hooks/data_export.h"
 #include "engine/hooks/remote_client.h"

@@ -2,6 +2,7 @@
 
 #include "drivers/ct/ct_settings.h"
 #include "drivers/kit/polled_driver.h"
+#include "engine/devices/table/device_types.h"
 
 /// Infrared thermometers on a multi-drop line, which tell up to three temperatures, one at a time.
 class CTDriver : public PolledDriver<CTDeviceSettings> {

@@ -4,6 +4,7 @@
 #include "common/numbers/numeric.h"
 #include "drivers/kit/io_points.h"
 #include "engine/devices/table/device_type_rules.h"
+#include "engine/devices/table/device_types.h"
 
 #include <cmath>
 

@@ -23,6 +23,7 @@
 #include "engine/devices/connection/communication_test.h"
 #include "engine/devices/connection/device_io.h"
 #include "engine/devices/connection/device_suspension.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/devices/texts.h"
 #include "engine/settings/program/settings.h"
 

@@ -7,6 +7,7 @@
 #include "common/text.h"
 #include "drivers/kit/local_lines.h"
 #include "engine/devices/table/device_interface_data.h"
+#include "engine/devices/table/device_types.h"
 
 #include <array>
 #include <span>

@@ -10,6 +10,7 @@
 #include "drivers/kit/thermal/texts.h"
 #include "engine/devices/connection/communication_test.h"
 #include "engine/devices/table/device_table.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/settings/files/file_selection.h"
 
 #include <QUuid>

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "drivers/kit/driver.h"
+#include "engine/devices/table/device_types.h"
 
 /// The DL scopes. They are not polled: a recorded waveform is fetched from their memory.
 class DLDriver : public Driver {

@@ -11,6 +11,7 @@
 #include "drivers/kit/start_messages.h"
 #include "engine/devices/commands/device_wide_commands.h"
 #include "engine/devices/table/device_table.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/hooks/plugin_device_hooks.h"
 
 #include <QUuid>

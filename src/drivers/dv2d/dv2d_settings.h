@@ -1,6 +1,7 @@
 #pragma once
 
 #include "drivers/kit/thermal/camera_settings.h"
+#include "engine/devices/table/device_types.h"
 
 enum class DV2DMode : std::int32_t {
     F2D = 0, ///< a field between single values of other devices

@@ -4,6 +4,7 @@
 #include "engine/devices/commands/device_wide_commands.h"
 #include "engine/devices/connection/communication_test.h"
 #include "engine/devices/table/device_table.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/devices/table/driver_settings.h"
 
 #include <cstring>

@@ -54,10 +54,10 @@ std::optional<DXConfiguration> ParseSystemFile(const QByteArray& content, Device
     const auto modelKey = lineWith("MODEL");
     if (modelKey == lines.end())
         return std::nullopt;
-    DXConfiguration found{.model = DeviceType::None, .analogCount = 1};
+    DXConfiguration found{.model = NoDeviceType, .analogCount = 1};
     if (modelKey + 1 != lines.end())
         found.model = FindDeviceTypeByName(FromCodePage(*(modelKey + 1)).trimmed());
-    if (found.model == DeviceType::None)
+    if (found.model == NoDeviceType)
         found.model = ownType;
     auto line = lineWith("CH:");
     while (line != lines.end() && ++line != lines.end() && !line->contains(':')) {

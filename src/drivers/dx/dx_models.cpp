@@ -1,5 +1,7 @@
 #include "drivers/dx/dx_models.h"
 
+#include "engine/devices/table/device_types.h"
+
 using enum DeviceType;
 
 const std::vector<DeviceType>& DXTypes()

@@ -3,6 +3,7 @@
 // What the models of the family differ in. Any thread.
 
 #include "engine/devices/table/device_type_rules.h"
+#include "engine/devices/table/device_types.h"
 
 #include <vector>
 

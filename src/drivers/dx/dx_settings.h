@@ -4,6 +4,7 @@
 #include "drivers/kit/local_lines.h"
 #include "drivers/kit/recorder/recorder_exchange.h"
 #include "engine/devices/table/device_interface_data.h"
+#include "engine/devices/table/device_types.h"
 
 #include <array>
 

@@ -11,6 +11,7 @@
 #include "engine/acquisition/engine/zel.h"
 #include "engine/devices/commands/command_processor.h"
 #include "engine/devices/connection/communication_test.h"
+#include "engine/devices/table/device_types.h"
 
 #include <array>
 

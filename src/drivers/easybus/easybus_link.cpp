@@ -2,6 +2,7 @@
 
 #include "engine/devices/connection/device_io.h"
 #include "engine/devices/table/device_table.h"
+#include "engine/devices/table/device_types.h"
 #include "platform/code_page.h"
 
 #include <array>

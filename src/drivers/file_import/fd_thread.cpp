@@ -6,6 +6,7 @@
 #include "common/time/clock.h"
 #include "drivers/file_import/file_driver.h"
 #include "engine/devices/commands/device_wide_commands.h"
+#include "engine/devices/table/device_types.h"
 #include "platform/process.h"
 
 #include <algorithm>

@@ -2,6 +2,7 @@
 
 #include "drivers/file_import/file_driver_settings.h"
 #include "drivers/kit/driver_with_settings.h"
+#include "engine/devices/table/device_types.h"
 
 /// FILEDRV: the scans of files that recorders or other programs drop into folders, one for each poll and with the
 /// times of their files. With the device's `trigger` new scans trigger its projects; otherwise a poll waits for one.

@@ -7,6 +7,7 @@
 #include "drivers/flir/flir_library.h"
 #include "drivers/kit/function_table.h"
 #include "engine/devices/ports/network.h"
+#include "engine/devices/table/device_types.h"
 #include "platform/path_mapper.h"
 #include "platform/wait_turns.h"
 

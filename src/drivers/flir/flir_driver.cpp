@@ -9,6 +9,7 @@
 #include "drivers/kit/texts.h"
 #include "engine/devices/device_hooks.h"
 #include "engine/devices/table/device_table.h"
+#include "engine/devices/table/device_types.h"
 
 namespace {
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "drivers/kit/thermal/camera_settings.h"
+#include "engine/devices/table/device_types.h"
 
 enum class FlirConnection : std::int32_t {
     Ethernet = 0,

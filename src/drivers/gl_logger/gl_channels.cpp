@@ -9,6 +9,7 @@
 #include "engine/audit/audit_trail.h"
 #include "engine/devices/connection/device_io.h"
 #include "engine/devices/table/device_table.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/settings/messages/messages.h"
 
 #include <cmath>

@@ -7,6 +7,7 @@
 #include "drivers/kit/device_channels.h"
 #include "drivers/kit/opened_device.h"
 #include "engine/devices/connection/network_links.h"
+#include "engine/devices/table/device_types.h"
 
 #include <QScopeGuard>
 

@@ -4,6 +4,7 @@
 #include "drivers/gl_logger/gl_channels.h"
 #include "drivers/gl_logger/gl_driver.h"
 #include "drivers/kit/device_channels.h"
+#include "engine/devices/table/device_types.h"
 
 #include <QtEndian>
 

@@ -10,6 +10,7 @@
 #include "engine/devices/connection/device_connection.h"
 #include "engine/devices/connection/network_links.h"
 #include "engine/devices/last_device_error.h"
+#include "engine/devices/table/device_types.h"
 
 namespace {
 

@@ -2,6 +2,7 @@
 
 #include "drivers/cards/common_functions.h"
 #include "drivers/hp34970/hp34970_settings.h"
+#include "engine/devices/table/device_types.h"
 
 namespace {
 

@@ -8,6 +8,7 @@
 #include "drivers/infratec/infratec_sources.h"
 #include "drivers/kit/opened_device.h"
 #include "drivers/kit/thermal/texts.h"
+#include "engine/devices/table/device_types.h"
 
 #include <QUuid>
 

@@ -2,6 +2,7 @@
 
 #include "common/strings/identifiers.h"
 #include "common/strings/stored_text.h"
+#include "engine/devices/table/device_types.h"
 
 #include <QUuid>
 

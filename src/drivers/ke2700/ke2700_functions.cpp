@@ -2,6 +2,7 @@
 
 #include "drivers/cards/common_functions.h"
 #include "drivers/ke2700/ke2700_settings.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/settings/startup/startup_settings.h"
 
 namespace {

@@ -4,6 +4,7 @@
 #include "drivers/kit/recorder/recorder_exchange.h"
 #include "drivers/kit/texts.h"
 #include "engine/devices/last_device_error.h"
+#include "engine/devices/table/device_types.h"
 
 namespace {
 

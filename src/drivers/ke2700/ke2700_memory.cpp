@@ -12,6 +12,7 @@
 #include "drivers/kit/opened_device.h"
 #include "engine/devices/connection/communication_test.h"
 #include "engine/devices/connection/device_io.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/devices/texts.h"
 #include "engine/settings/files/texts.h"
 

@@ -10,6 +10,7 @@
 #include "drivers/kit/texts.h"
 #include "engine/devices/connection/communication_test.h"
 #include "engine/devices/connection/device_io.h"
+#include "engine/devices/table/device_types.h"
 
 namespace {
 

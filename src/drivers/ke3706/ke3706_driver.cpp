@@ -5,6 +5,7 @@
 #include "drivers/ke3706/ke3706_poll.h"
 #include "drivers/ke3706/ke3706_setup.h"
 #include "drivers/kit/recorder/recorder_exchange.h"
+#include "engine/devices/table/device_types.h"
 
 namespace {
 

@@ -3,7 +3,7 @@
 // Setup files whose data are a driver's own lines. GUI thread.
 
 #include "drivers/kit/driver_dialogs.h"
-#include "engine/devices/table/device_types.h"
+#include "engine/devices/table/device_id.h"
 
 #include <QByteArray>
 #include <QString>

@@ -7,6 +7,7 @@
 #include "drivers/m300/m300_poll.h"
 #include "drivers/m300/m300_setup.h"
 #include "engine/devices/connection/network_links.h"
+#include "engine/devices/table/device_types.h"
 
 #include <QScopeGuard>
 

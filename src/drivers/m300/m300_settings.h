@@ -2,6 +2,7 @@
 
 #include "drivers/cards/card_family.h"
 #include "engine/devices/table/device_interface_data.h"
+#include "engine/devices/table/device_types.h"
 
 #include <array>
 

@@ -2,6 +2,7 @@
 
 #include "drivers/kit/driver_with_settings.h"
 #include "drivers/manual/key_channels.h"
+#include "engine/devices/table/device_types.h"
 
 /// Manual entry: a device without a port, whose every poll delivers the values that were last put in.
 class KeyDriver : public DriverWithSettings<KeyChannelList> {

@@ -2,6 +2,7 @@
 
 #include "drivers/kit/polled_driver.h"
 #include "drivers/metis/metis_settings.h"
+#include "engine/devices/table/device_types.h"
 
 /// Pyrometers on a multi-drop line, which tell up to five values, one at a time.
 class MetisDriver : public PolledDriver<MetisSettings> {

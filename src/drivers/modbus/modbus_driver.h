@@ -2,6 +2,7 @@
 
 #include "drivers/kit/driver_with_settings.h"
 #include "drivers/modbus/modbus_settings.h"
+#include "engine/devices/table/device_types.h"
 
 /// A Modbus master for devices on TCP and on serial lines.
 class ModbusDriver : public DriverWithSettings<ModbusSettings> {

@@ -3,6 +3,7 @@
 #include "drivers/kit/driver_with_settings.h"
 #include "drivers/mqtt/mqtt_reconnect_thread.h"
 #include "drivers/mqtt/mqtt_settings.h"
+#include "engine/devices/table/device_types.h"
 
 /// Makes a broker look like an instrument: a poll delivers the latest value that arrived for each read channel.
 /// Nothing is ever published; outputs are only acknowledged.

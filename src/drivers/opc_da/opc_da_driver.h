@@ -3,6 +3,7 @@
 #include "common/connector.h"
 #include "drivers/kit/driver_with_settings.h"
 #include "drivers/opc_da/opc_da_settings.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/hooks/remote_targets.h"
 
 #include <mutex>

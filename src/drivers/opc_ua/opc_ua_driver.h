@@ -2,6 +2,7 @@
 
 #include "drivers/kit/driver_with_settings.h"
 #include "drivers/opc_ua/opc_ua_session.h"
+#include "engine/devices/table/device_types.h"
 
 /// Makes an OPC UA server an instrument: every scan reads the values of its nodes, and outputs write to nodes.
 class OpcUADriver : public DriverWithSettings<OPCUADeviceInfo> {

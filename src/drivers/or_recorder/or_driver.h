@@ -1,6 +1,7 @@
 #pragma once
 
 #include "drivers/kit/driver.h"
+#include "engine/devices/table/device_types.h"
 
 /// The paper recorders OR1400, ORM and ORP, over their text protocol. Their channels are the analog ones and then, for
 /// an OR1400 with that option, the digital inputs A1 to A8 and B1 to B8.

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "drivers/kit/driver.h"
+#include "engine/devices/table/device_types.h"
 
 /// The process controllers behind the PC link protocol. They give two process values and a target set point, and take
 /// set points.

@@ -2,6 +2,7 @@
 
 #include "drivers/kit/polled_driver.h"
 #include "drivers/pms/pms_settings.h"
+#include "engine/devices/table/device_types.h"
 
 /// The PMS particle counters, over Modbus TCP or on a serial line.
 class PMSDriver : public PolledDriver<PMSDeviceInfo> {

@@ -17,6 +17,7 @@
 #include "drivers/pwx700/pwx_link.h"
 #include "engine/devices/connection/device_io.h"
 #include "engine/devices/table/device_table.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/ftp/texts.h"
 #include "engine/hooks/remote_commands.h"
 #include "engine/settings/files/texts.h"

@@ -10,6 +10,7 @@
 #include "drivers/pwx700/pwx_poll.h"
 #include "engine/devices/connection/network_links.h"
 #include "engine/devices/last_device_error.h"
+#include "engine/devices/table/device_types.h"
 
 namespace {
 

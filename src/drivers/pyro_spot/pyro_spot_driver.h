@@ -2,6 +2,7 @@
 
 #include "drivers/kit/polled_driver.h"
 #include "drivers/pyro_spot/pyro_spot_settings.h"
+#include "engine/devices/table/device_types.h"
 
 /// Pyrometers that speak Modbus, on a multi-drop line or on the network.
 class PyroSpotDriver : public PolledDriver<PyroSpotSettings> {

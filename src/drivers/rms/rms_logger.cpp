@@ -4,6 +4,7 @@
 #include "drivers/kit/keep_alive_exchange.h"
 #include "engine/devices/connection/device_io.h"
 #include "engine/devices/table/device_table.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/project/recording/format/stored_values.h"
 
 #include <QtEndian>

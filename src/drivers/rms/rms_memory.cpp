@@ -8,6 +8,7 @@
 #include "drivers/rms/rms_driver.h"
 #include "drivers/rms/rms_logger.h"
 #include "engine/devices/table/device_table.h"
+#include "engine/devices/table/device_types.h"
 
 namespace {
 

@@ -1,6 +1,7 @@
 #include "drivers/rms/rms_settings.h"
 
 #include "drivers/kit/channel_names.h"
+#include "engine/devices/table/device_types.h"
 
 namespace {
 

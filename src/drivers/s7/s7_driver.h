@@ -2,6 +2,7 @@
 
 #include "drivers/kit/driver_with_settings.h"
 #include "drivers/s7/s7_settings.h"
+#include "engine/devices/table/device_types.h"
 
 /// Makes an S7 PLC an instrument: every scan reads its variables, and outputs write to them.
 class S7Driver : public DriverWithSettings<S7DeviceInfo> {

@@ -2,6 +2,7 @@
 
 #include "drivers/kit/polled_driver.h"
 #include "drivers/senso_torq/senso_torq_quantities.h"
+#include "engine/devices/table/device_types.h"
 
 /// Which quantities are measured. Only the configuration file can change that.
 struct SensoTorqSettings : DriverData {

@@ -5,6 +5,7 @@
 #include "common/time/time_value.h"
 #include "drivers/kit/device_channels.h"
 #include "drivers/kit/io_points.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/devices/table/scan_record.h"
 
 #include <array>

@@ -11,6 +11,7 @@
 #include "common/system/program_folders.h"
 #include "drivers/kit/opened_device.h"
 #include "engine/devices/table/device_table.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/settings/startup/startup_settings.h"
 
 namespace {

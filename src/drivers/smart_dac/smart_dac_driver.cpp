@@ -11,6 +11,7 @@
 #include "drivers/smart_dac/smart_dac_requests.h"
 #include "engine/devices/connection/device_connection.h"
 #include "engine/devices/connection/network_links.h"
+#include "engine/devices/table/device_types.h"
 
 #include <QScopeGuard>
 

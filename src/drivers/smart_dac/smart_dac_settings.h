@@ -53,7 +53,7 @@ struct SmartDacDeviceInfo : DriverData {
     QStringList manualAnalogOutputs;
     std::vector<bool> beginsAtFourMilliamperes; ///< For each of those analog outputs; unknown until it is asked.
     std::vector<int> pidLoops;                  ///< Unit, slot and loop: 131.
-    DeviceType deviceType = DeviceType::None;   ///< As the recorder names itself.
+    DeviceType deviceType = NoDeviceType;       ///< As the recorder names itself.
     int moduleChannels = 0;
     int mathChannels = 0;
     int communicationChannels = 0;

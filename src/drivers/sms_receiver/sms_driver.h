@@ -2,7 +2,7 @@
 
 #include "drivers/kit/polled_driver.h"
 #include "drivers/sms_receiver/sms_settings.h"
-#include "engine/devices/table/device_types.h"
+#include "engine/devices/table/device_id.h"
 
 /// Takes values from the short messages that remote stations send to a GSM modem.
 class SMSDriver : public PolledDriver<SMSDeviceSettings> {

@@ -3,6 +3,7 @@
 #include "common/files/text_cursor.h"
 #include "common/format.h"
 #include "common/numbers/numeric.h"
+#include "engine/devices/table/device_types.h"
 
 #include <algorithm>
 #include <array>

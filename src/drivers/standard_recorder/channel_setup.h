@@ -3,7 +3,7 @@
 // The channels of a setup, as the recorders themselves tell them: a line "SR" for each input, and for some models a
 // line "SN" for each unit. Further recorders with such lines bring tables of their own. Any thread.
 
-#include "engine/devices/table/device_types.h"
+#include "engine/devices/table/device_id.h"
 
 #include <QByteArray>
 #include <QString>
@@ -85,7 +85,7 @@ QByteArray WriteStdChannelSetup(std::span<const StdChannelSetup> channels, Devic
 
 /// A setup file whose channels can be edited. The rest stays as it is, byte for byte.
 struct StdSetup {
-    DeviceType type = DeviceType::None;
+    DeviceType type = NoDeviceType;
     QByteArray head;
     std::vector<StdChannelSetup> channels;
     QByteArray tail;

@@ -9,6 +9,7 @@
 #include "drivers/standard_recorder/recorder_poll.h"
 #include "engine/devices/connection/communication_test.h"
 #include "engine/devices/table/device_table.h"
+#include "engine/devices/table/device_types.h"
 
 namespace {
 

@@ -1,6 +1,7 @@
 #include "drivers/standard_recorder/recorder_models.h"
 
 #include "common/format.h"
+#include "engine/devices/table/device_types.h"
 
 using enum DeviceType;
 

@@ -4,6 +4,7 @@
 
 #include "drivers/kit/recorder/channel_list.h"
 #include "engine/devices/table/device_type_rules.h"
+#include "engine/devices/table/device_types.h"
 
 #include <vector>
 

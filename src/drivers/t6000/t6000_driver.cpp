@@ -5,6 +5,7 @@
 #include "drivers/kit/stepped_poll.h"
 #include "drivers/t6000/t6000_transmitter.h"
 #include "engine/devices/connection/network_links.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/settings/messages/messages.h"
 
 namespace {

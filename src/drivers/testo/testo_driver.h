@@ -1,6 +1,7 @@
 #pragma once
 
 #include "drivers/kit/driver.h"
+#include "engine/devices/table/device_types.h"
 
 /// The hand-held instruments that are read with one binary request.
 class TestoDriver : public Driver {

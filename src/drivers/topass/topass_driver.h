@@ -2,6 +2,7 @@
 
 #include "drivers/kit/polled_driver.h"
 #include "drivers/topass/topass_settings.h"
+#include "engine/devices/table/device_types.h"
 
 /// Units that answer a request with a report of all their sub-devices, channels and values.
 class ToPassDriver : public PolledDriver<ToPassDeviceList> {

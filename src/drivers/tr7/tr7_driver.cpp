@@ -9,6 +9,7 @@
 #include "engine/devices/connection/communication_test.h"
 #include "engine/devices/connection/network_links.h"
 #include "engine/devices/last_device_error.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/devices/texts.h"
 
 namespace {

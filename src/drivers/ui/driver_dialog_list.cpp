@@ -46,6 +46,7 @@
 #include "drivers/wt/ui/wt_setup_dialogs.h"
 #include "drivers/xl100/ui/xl_dialogs.h"
 #include "engine/devices/table/device_type_rules.h"
+#include "engine/devices/table/device_types.h"
 
 namespace {
 

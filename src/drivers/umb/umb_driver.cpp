@@ -4,6 +4,7 @@
 #include "drivers/kit/recorder/recorder_exchange.h"
 #include "drivers/umb/umb_discovery.h"
 #include "drivers/umb/umb_poll.h"
+#include "engine/devices/table/device_types.h"
 
 #include <map>
 

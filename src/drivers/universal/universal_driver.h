@@ -2,6 +2,7 @@
 
 #include "drivers/kit/driver_with_settings.h"
 #include "drivers/universal/ad_settings.h"
+#include "engine/devices/table/device_types.h"
 
 #include <functional>
 

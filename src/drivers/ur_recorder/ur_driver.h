@@ -2,6 +2,7 @@
 
 #include "drivers/kit/driver_with_settings.h"
 #include "drivers/ur_recorder/ur_settings.h"
+#include "engine/devices/table/device_types.h"
 
 /// The recorders uR10000 and uR20000, over their text protocol on the network, a serial line or the bus.
 class URDriver : public DriverWithSettings<UR10000Settings> {

@@ -24,6 +24,7 @@
 #include "engine/devices/config/device_config_file.h"
 #include "engine/devices/connection/network_links.h"
 #include "engine/devices/io_lists/io_lists.h"
+#include "engine/devices/table/device_types.h"
 
 namespace {
 

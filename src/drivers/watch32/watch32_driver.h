@@ -2,6 +2,7 @@
 
 #include "drivers/kit/driver_with_settings.h"
 #include "drivers/watch32/watch32_settings.h"
+#include "engine/devices/table/device_types.h"
 
 /// The Watch32 measuring stations, on the network.
 class Watch32Driver : public DriverWithSettings<Watch32Settings> {

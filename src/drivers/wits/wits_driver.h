@@ -2,6 +2,7 @@
 
 #include "drivers/kit/driver_with_settings.h"
 #include "drivers/wits/wits_settings.h"
+#include "engine/devices/table/device_types.h"
 
 /// Exchanges records with well-site systems, which send theirs unasked. A poll takes the latest values.
 class WITSDriver : public DriverWithSettings<WITSDeviceInfo> {

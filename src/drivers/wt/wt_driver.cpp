@@ -17,6 +17,7 @@
 #include "engine/devices/connection/network_links.h"
 #include "engine/devices/last_device_error.h"
 #include "engine/devices/table/device_table.h"
+#include "engine/devices/table/device_types.h"
 
 namespace {
 

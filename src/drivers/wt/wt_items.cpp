@@ -15,6 +15,7 @@
 #include "drivers/wt/wt_poll.h"
 #include "engine/devices/connection/communication_test.h"
 #include "engine/devices/table/device_table.h"
+#include "engine/devices/table/device_types.h"
 
 namespace {
 

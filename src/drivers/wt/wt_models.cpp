@@ -2,6 +2,7 @@
 
 #include "common/format.h"
 #include "common/strings/characters.h"
+#include "engine/devices/table/device_types.h"
 
 #include <map>
 

@@ -4,6 +4,7 @@
 
 #include "engine/devices/table/device_interface_data.h"
 #include "engine/devices/table/device_type_rules.h"
+#include "engine/devices/table/device_types.h"
 
 /// The models with binary replies and a choice of up to 255 items.
 inline bool IsNewerWT(DeviceType type)

@@ -8,6 +8,7 @@
 #include "drivers/wt/wt_values.h"
 #include "engine/devices/config/device_files.h"
 #include "engine/devices/connection/device_io.h"
+#include "engine/devices/table/device_types.h"
 
 namespace {
 

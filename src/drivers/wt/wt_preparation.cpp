@@ -6,6 +6,7 @@
 #include "drivers/wt/wt_exchange.h"
 #include "drivers/wt/wt_items.h"
 #include "drivers/wt/wt_models.h"
+#include "engine/devices/table/device_types.h"
 
 namespace {
 

@@ -23,6 +23,7 @@
 #include "engine/devices/config/setup_file.h"
 #include "engine/devices/connection/communication_test.h"
 #include "engine/devices/connection/device_suspension.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/devices/texts.h"
 #include "engine/project/runtime/texts.h"
 #include "engine/texts.h"

@@ -3,6 +3,7 @@
 #include "common/strings/characters.h"
 #include "drivers/wt/wt_models.h"
 #include "drivers/wt/wt_setup.h"
+#include "engine/devices/table/device_types.h"
 
 namespace {
 

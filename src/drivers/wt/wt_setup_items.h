@@ -2,7 +2,7 @@
 
 // The choice of items in a setup file of the newer models, as the editor changes it. Any thread.
 
-#include "engine/devices/table/device_types.h"
+#include "engine/devices/table/device_id.h"
 
 #include <QByteArray>
 #include <QStringList>

@@ -2,6 +2,7 @@
 
 #include "common/numbers/number_scanner.h"
 #include "common/strings/characters.h"
+#include "engine/devices/table/device_types.h"
 
 #include <QtEndian>
 

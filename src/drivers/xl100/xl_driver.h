@@ -2,6 +2,7 @@
 
 #include "drivers/kit/driver_with_settings.h"
 #include "drivers/xl100/xl_settings.h"
+#include "engine/devices/table/device_types.h"
 
 /// The data logger XL100, over its text protocol on the network, a serial line or the bus.
 class XLDriver : public DriverWithSettings<XLDeviceInfo> {

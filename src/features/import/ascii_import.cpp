@@ -8,6 +8,7 @@
 #include "common/strings/characters.h"
 #include "common/system/program_folders.h"
 #include "common/time/clock.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/hooks/script_host.h"
 #include "engine/hooks/script_kinds.h"
 #include "engine/project/import/imported_project.h"

@@ -1,5 +1,6 @@
 #include "features/import/file_formats.h"
 
+#include "engine/devices/table/device_types.h"
 #include "engine/project/file/project_text.h"
 
 #include <algorithm>

@@ -2,7 +2,7 @@
 
 // Telling the data files of recorders, loggers and controllers apart. Any thread; nothing here touches a file.
 
-#include "engine/devices/table/device_types.h"
+#include "engine/devices/table/device_id.h"
 
 #include <QByteArrayView>
 #include <QString>
@@ -31,7 +31,7 @@ enum class ImportFormat {
 
 struct ImportFileKind {
     ImportFormat format = ImportFormat::Unknown;
-    DeviceType deviceType = DeviceType::None; ///< Where the file's signature tells it.
+    DeviceType deviceType = NoDeviceType; ///< Where the file's signature tells it.
 
     bool operator==(const ImportFileKind&) const = default;
 };

@@ -2,6 +2,7 @@
 
 #include "common/log/guarded.h"
 #include "engine/devices/table/device_table.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/project/import/imported_project.h"
 #include "engine/project/import/text_lines.h"
 #include "engine/project/model/project.h"

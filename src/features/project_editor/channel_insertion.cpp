@@ -48,11 +48,11 @@ void ChooseDevice(const ConfigSession& session, Channel& channel, DeviceId wante
 {
     ChannelSettings& settings = channel.settings;
     if (IsBlockLayoutFixed(session) || !session.editProject->settings.zeroMeasurement.records.empty()) {
-        SetDevice(settings, {DeviceType::MATH, 1});
+        SetDevice(settings, {MathDeviceType, 1});
         return;
     }
     const auto completed = [wanted](DeviceId base) {
-        return DeviceId{wanted.type != DeviceType::None ? wanted.type : base.type,
+        return DeviceId{wanted.type != NoDeviceType ? wanted.type : base.type,
                         wanted.specifier != 0 ? wanted.specifier : base.specifier};
     };
     SetDevice(settings, completed(DeviceOf(channel)));
@@ -260,7 +260,7 @@ void CutChannels(ConfigSession& session)
 bool PasteChannels(ConfigSession& session, InsertPosition position)
 {
     const std::vector<ChannelSettings>& copies = ChannelClipboard();
-    const auto isStored = [](const ChannelSettings& channel) { return channel.deviceType != DeviceType::MATH; };
+    const auto isStored = [](const ChannelSettings& channel) { return channel.deviceType != MathDeviceType; };
     if (IsBlockLayoutFixed(session) && std::ranges::any_of(copies, isStored)) {
         ShowMessage(text::GridOnlyMathCopies);
         return false;

@@ -133,7 +133,7 @@ bool RecomputesSums(const CProject& project)
     };
     const auto& formulas = project.math.prepared.formulas;
     return formulas && std::ranges::any_of(project.channels, [&](const Channel& channel) {
-               return channel.settings.deviceType != DeviceType::MathSave &&
+               return channel.settings.deviceType != MathSaveDeviceType &&
                       channel.number <= std::ssize(formulas->channels) &&
                       std::ranges::any_of(formulas->channels[channel.number - 1].operands, sums);
            });

@@ -13,6 +13,7 @@
 #include "common/time/clock.h"
 #include "engine/devices/commands/device_wide_commands.h"
 #include "engine/devices/config/device_config_file.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/hooks/batch_session.h"
 #include "engine/hooks/remote_client.h"
 #include "engine/hooks/remote_commands.h"

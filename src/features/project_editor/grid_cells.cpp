@@ -446,7 +446,7 @@ bool SetChannelDevice(ConfigSession& session, Channel& channel, DeviceId device)
     if (index == NoDevice)
         return false;
     // Formulas may read the stored value only of a channel that has one.
-    session.mathModified |= channel.IsStored() != (device.type != DeviceType::MATH);
+    session.mathModified |= channel.IsStored() != (device.type != MathDeviceType);
     channel.settings.deviceType = device.type;
     channel.settings.specifier = device.specifier;
     channel.run.deviceIndex = index;
@@ -471,7 +471,7 @@ bool ValidateDeviceChange(const ConfigSession& session, DeviceId device, const C
     }
     // The recorded blocks have a slot for the channel, or have none.
     const bool recorded = !session.assignmentUnlocked && session.enableChannelButtons && channel.settings.uniqueId > 0;
-    return !recorded || channel.IsStored() == (device.type != DeviceType::MATH);
+    return !recorded || channel.IsStored() == (device.type != MathDeviceType);
 }
 
 void UpdateChannelName(const ConfigSession& session, Channel& channel)
@@ -479,7 +479,7 @@ void UpdateChannelName(const ConfigSession& session, Channel& channel)
     QString& name = channel.settings.inputName;
     const DeviceInterfaceData* device = session.Describe(DeviceOf(channel));
     if (channel.IsMath())
-        name = GetDeviceName(DeviceType::MATH, 1);
+        name = GetDeviceName(MathDeviceType, 1);
     else if (device && !device->channelNames.isEmpty() && session.FindInput(*device, name) < 0)
         name = device->channelNames.first();
 }

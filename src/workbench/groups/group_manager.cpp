@@ -162,7 +162,7 @@ void GroupManager::FillGroup(QTreeWidgetItem* parent, const ChannelGroup& group)
         return;
     for (const int position : BitsToIntList(group.members, m_project.channels.Count())) {
         const ChannelSettings& channel = m_project.channels[position].settings;
-        if (listAllChannels || channel.deviceType != DeviceType::MATH || !channel.formula.isEmpty())
+        if (listAllChannels || channel.deviceType != MathDeviceType || !channel.formula.isEmpty())
             InsertChannelItem(item, position);
     }
     SortChildren(item);

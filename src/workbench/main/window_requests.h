@@ -4,7 +4,7 @@
 // with the defaults. Trends get a `GraphWindowOptions`.
 
 #include "common/time/calendar.h"
-#include "engine/devices/table/device_types.h"
+#include "engine/devices/table/device_id.h"
 #include "engine/project/model/project_kinds.h"
 #include "engine/project/windows/stat_view_settings.h"
 

@@ -4,6 +4,7 @@
 #include "drivers/kit/device_jobs.h"
 #include "engine/acquisition/engine/zel.h"
 #include "engine/devices/connection/device_io.h"
+#include "engine/devices/table/device_types.h"
 #include "support/gpib_bus.h"
 #include "support/outage.h"
 

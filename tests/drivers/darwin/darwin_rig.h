@@ -3,6 +3,7 @@
 #include "drivers/darwin/darwin_driver.h"
 #include "engine/devices/commands/command_processor.h"
 #include "engine/devices/connection/wired_devices.h"
+#include "engine/devices/table/device_types.h"
 #include "support/darwin_unit.h"
 #include "support/scripted_prompts.h"
 #include "support/test_engine.h"

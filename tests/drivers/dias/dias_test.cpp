@@ -1,6 +1,7 @@
 #include "drivers/dias/dias_cameras.h"
 #include "drivers/dias/dias_driver.h"
 #include "engine/devices/commands/command_processor.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/project/thermal/image_file_names.h"
 #include "engine/project/thermal/project_images.h"
 #include "support/camera_library.h"

@@ -1,5 +1,6 @@
 #include "engine/devices/commands/command_processor.h"
 #include "engine/devices/connection/wired_devices.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/project/file/project_file.h"
 #include "engine/project/model/open_projects.h"
 #include "engine/project/model/project.h"

@@ -7,6 +7,7 @@
 #include "engine/acquisition/engine/zel.h"
 #include "engine/devices/commands/command_processor.h"
 #include "engine/devices/config/local_config.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/devices/table/driver_settings.h"
 #include "engine/hooks/plugin_device_hooks.h"
 #include "engine/project/thermal/image_file_names.h"

@@ -7,6 +7,7 @@
 #include "engine/devices/connection/network_links.h"
 #include "engine/devices/io_lists/digital_outputs.h"
 #include "engine/devices/last_device_error.h"
+#include "engine/devices/table/device_types.h"
 #include "support/data_file_decoder.h"
 #include "support/summer_clock.h"
 

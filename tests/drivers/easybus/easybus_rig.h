@@ -10,6 +10,7 @@
 #include "support/test_folder.h"
 
 #include "easybus_module.h"
+#include "engine/devices/table/device_types.h"
 
 #include <gmock/gmock.h>
 

@@ -8,6 +8,7 @@
 #include "drivers/kit/downloads/gap_downloader.h"
 #include "engine/devices/commands/device_command_block.h"
 #include "engine/devices/connection/device_io.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/settings/program/settings.h"
 #include "support/device_recording.h"
 #include "support/range_change.h"

@@ -6,6 +6,7 @@
 #include "engine/devices/commands/command_processor.h"
 #include "engine/devices/config/device_config_file.h"
 #include "engine/devices/config/local_config.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/project/model/interfaces/measurement_control.h"
 #include "engine/project/model/state/recording_state.h"
 #include "engine/settings/startup/program_paths.h"

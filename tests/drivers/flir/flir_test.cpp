@@ -1,6 +1,7 @@
 #include "drivers/flir/flir_driver.h"
 
 #include "engine/devices/commands/command_processor.h"
+#include "engine/devices/table/device_types.h"
 #include "platform/library.h"
 #include "support/child_process.h"
 #include "support/flir_stand_in.h"

@@ -3,6 +3,7 @@
 #include "engine/audit/audit_trail.h"
 #include "engine/devices/commands/command_processor.h"
 #include "engine/devices/connection/wired_devices.h"
+#include "engine/devices/table/device_types.h"
 #include "platform/library.h"
 #include "support/gl_simulator.h"
 #include "support/logged_messages.h"

@@ -1,6 +1,7 @@
 #include "drivers/hp34970/hp34970_driver.h"
 #include "engine/devices/commands/command_processor.h"
 #include "engine/devices/connection/wired_devices.h"
+#include "engine/devices/table/device_types.h"
 #include "platform/io/fixed_ports.h"
 #include "support/data_file_decoder.h"
 #include "support/range_change.h"

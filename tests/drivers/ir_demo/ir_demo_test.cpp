@@ -5,6 +5,7 @@
 #include "engine/devices/commands/command_processor.h"
 #include "engine/devices/config/local_config.h"
 #include "engine/devices/connection/device_suspension.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/project/dataops/autofiles/auto_file_list.h"
 #include "engine/project/dataops/deleting/data_deletion.h"
 #include "engine/project/recording/autofiles/auto_file_scan.h"

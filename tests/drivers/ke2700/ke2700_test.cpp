@@ -9,6 +9,7 @@
 #include "engine/devices/last_device_error.h"
 #include "engine/devices/ports/xgpib.h"
 #include "engine/devices/ports/xnet.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/project/model/interfaces/measurement_control.h"
 #include "engine/project/model/open_projects.h"
 #include "engine/project/model/settings/alarm_action.h"

@@ -7,6 +7,7 @@
 #include "engine/devices/connection/wired_devices.h"
 #include "engine/devices/io_lists/digital_outputs.h"
 #include "engine/devices/io_lists/io_lists.h"
+#include "engine/devices/table/device_types.h"
 #include "platform/io/fixed_ports.h"
 #include "support/ke3706_instrument.h"
 #include "support/outage.h"

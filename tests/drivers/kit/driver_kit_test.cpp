@@ -10,6 +10,7 @@
 #include "engine/devices/connection/wired_devices.h"
 #include "engine/devices/io_lists/digital_outputs.h"
 #include "engine/devices/io_lists/io_lists.h"
+#include "engine/devices/table/device_types.h"
 #include "support/test_clock.h"
 #include "support/test_folder.h"
 

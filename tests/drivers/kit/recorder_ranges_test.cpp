@@ -4,6 +4,7 @@
 #include "../standard_recorder/standard_recorder_rig.h"
 #include "../ur_recorder/ur_rig.h"
 #include "../xl100/xl_rig.h"
+#include "engine/devices/table/device_types.h"
 #include "support/range_change.h"
 
 namespace {

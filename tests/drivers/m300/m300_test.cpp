@@ -3,6 +3,7 @@
 #include "engine/devices/commands/command_processor.h"
 #include "engine/devices/config/local_config.h"
 #include "engine/devices/connection/device_connection.h"
+#include "engine/devices/table/device_types.h"
 #include "support/m300_instrument.h"
 #include "support/outage.h"
 #include "support/scripted_prompts.h"

@@ -1,5 +1,6 @@
 #include "drivers/manual/key_driver.h"
 #include "engine/devices/commands/command_processor.h"
+#include "engine/devices/table/device_types.h"
 #include "support/data_file_decoder.h"
 #include "support/test_engine.h"
 #include "support/test_folder.h"

@@ -6,6 +6,7 @@
 #include "engine/devices/connection/network_links.h"
 #include "engine/devices/io_lists/digital_outputs.h"
 #include "engine/devices/io_lists/io_lists.h"
+#include "engine/devices/table/device_types.h"
 #include "support/data_file_decoder.h"
 #include "support/logged_messages.h"
 #include "support/modbus_server.h"

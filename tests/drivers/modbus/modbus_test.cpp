@@ -11,6 +11,7 @@
 #include "engine/devices/io_lists/io_lists.h"
 #include "engine/devices/ports/xcom.h"
 #include "engine/devices/ports/xnet.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/devices/table/scan_record.h"
 #include "engine/settings/startup/startup_settings.h"
 #include "platform/library.h"

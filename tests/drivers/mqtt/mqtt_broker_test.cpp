@@ -4,6 +4,7 @@
 #include "engine/devices/commands/command_processor.h"
 #include "engine/devices/connection/communication_test.h"
 #include "engine/devices/last_device_error.h"
+#include "engine/devices/table/device_types.h"
 #include "platform/stop_signal.h"
 #include "support/data_file_decoder.h"
 #include "support/logged_messages.h"

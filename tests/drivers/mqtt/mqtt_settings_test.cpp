@@ -3,6 +3,7 @@
 #include "drivers/mqtt/mqtt_driver.h"
 #include "engine/devices/commands/command_processor.h"
 #include "engine/devices/io_lists/io_lists.h"
+#include "engine/devices/table/device_types.h"
 #include "support/test_devices.h"
 
 #include <gmock/gmock.h>

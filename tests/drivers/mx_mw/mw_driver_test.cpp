@@ -18,6 +18,7 @@
 #include "engine/devices/io_lists/digital_outputs.h"
 #include "engine/devices/io_lists/io_lists.h"
 #include "engine/devices/last_device_error.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/ftp/ftp_connection.h"
 #include "engine/settings/program/settings.h"
 #include "platform/io/fixed_ports.h"

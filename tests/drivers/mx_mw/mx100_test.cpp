@@ -11,6 +11,7 @@
 #include "engine/devices/connection/device_suspension.h"
 #include "engine/devices/io_lists/digital_outputs.h"
 #include "engine/devices/io_lists/io_lists.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/project/scan/time_base.h"
 #include "engine/settings/program/settings.h"
 #include "support/data_file_decoder.h"

@@ -1,4 +1,5 @@
 #include "drivers/mx_mw/setup/mx_setup_row.h"
+#include "engine/devices/table/device_types.h"
 
 #include <gtest/gtest.h>
 

@@ -11,6 +11,7 @@
 #include "engine/devices/io_lists/digital_outputs.h"
 #include "engine/devices/io_lists/io_lists.h"
 #include "engine/devices/last_device_error.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/project/queues/command_queue.h"
 #include "support/opc_da_server.h"
 #include "support/peers.h"

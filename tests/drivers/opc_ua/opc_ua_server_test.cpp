@@ -11,6 +11,7 @@
 #include "engine/devices/io_lists/digital_outputs.h"
 #include "engine/devices/io_lists/io_lists.h"
 #include "engine/devices/last_device_error.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/project/queues/command_queue.h"
 #include "engine/settings/startup/startup_settings.h"
 #include "platform/io/tcp_socket.h"

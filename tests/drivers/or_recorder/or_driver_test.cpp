@@ -6,6 +6,7 @@
 #include "engine/devices/commands/command_processor.h"
 #include "engine/devices/connection/device_io.h"
 #include "engine/devices/connection/network_links.h"
+#include "engine/devices/table/device_types.h"
 #include "support/data_file_decoder.h"
 #include "support/logged_messages.h"
 #include "support/peers.h"

@@ -2,6 +2,7 @@
 #include "engine/devices/connection/device_io.h"
 #include "engine/devices/connection/wired_devices.h"
 #include "engine/devices/last_device_error.h"
+#include "engine/devices/table/device_types.h"
 #include "support/data_file_decoder.h"
 #include "support/range_change.h"
 #include "support/scripted_prompts.h"

@@ -1,5 +1,6 @@
 #include "drivers/pi/pi_driver.h"
 #include "engine/devices/commands/command_processor.h"
+#include "engine/devices/table/device_types.h"
 #include "support/camera_library.h"
 #include "support/peers.h"
 #include "support/scan_texts.h"

@@ -5,6 +5,7 @@
 #include "engine/devices/config/local_config.h"
 #include "engine/devices/connection/network_links.h"
 #include "engine/devices/connection/wired_devices.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/project/scan/time_base.h"
 #include "pms_simulator.h"
 #include "support/data_file_decoder.h"

@@ -11,6 +11,7 @@
 #include "engine/devices/config/local_config.h"
 #include "engine/devices/connection/wired_devices.h"
 #include "engine/devices/last_device_error.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/project/queues/command_queue.h"
 #include "support/data_file_decoder.h"
 #include "support/range_change.h"

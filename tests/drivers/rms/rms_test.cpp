@@ -12,6 +12,7 @@
 #include "engine/devices/config/device_config_file.h"
 #include "engine/devices/config/local_config.h"
 #include "engine/devices/connection/wired_devices.h"
+#include "engine/devices/table/device_types.h"
 #include "platform/io/tcp_socket.h"
 #include "support/data_file_decoder.h"
 #include "support/device_recording.h"

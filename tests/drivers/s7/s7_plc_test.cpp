@@ -9,6 +9,7 @@
 #include "engine/devices/io_lists/digital_outputs.h"
 #include "engine/devices/io_lists/io_lists.h"
 #include "engine/devices/last_device_error.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/project/queues/command_queue.h"
 #include "support/data_file_decoder.h"
 #include "support/s7_server.h"

@@ -1,6 +1,7 @@
 #include "drivers/smart_dac/setup/setup_editing.h"
 
 #include "drivers/smart_dac/setup/setup_file.h"
+#include "engine/devices/table/device_types.h"
 
 #include <gmock/gmock.h>
 

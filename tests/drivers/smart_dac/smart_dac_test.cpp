@@ -13,6 +13,7 @@
 #include "engine/devices/io_lists/digital_outputs.h"
 #include "engine/devices/io_lists/io_lists.h"
 #include "engine/devices/last_device_error.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/settings/program/settings.h"
 #include "support/data_file_decoder.h"
 #include "support/logged_messages.h"

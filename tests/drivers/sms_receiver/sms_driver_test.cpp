@@ -8,6 +8,7 @@
 #include "engine/devices/config/local_config.h"
 #include "engine/devices/connection/wired_devices.h"
 #include "engine/devices/last_device_error.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/project/saving/save_manager.h"
 #include "engine/settings/startup/program_paths.h"
 #include "support/scan_texts.h"

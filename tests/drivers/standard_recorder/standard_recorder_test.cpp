@@ -6,6 +6,7 @@
 #include "drivers/standard_recorder/channel_setup.h"
 #include "engine/devices/commands/device_update_info.h"
 #include "engine/devices/connection/device_suspension.h"
+#include "engine/devices/table/device_types.h"
 #include "standard_recorder_rig.h"
 #include "support/gpib_bus.h"
 #include "support/outage.h"

@@ -5,6 +5,7 @@
 #include "engine/devices/commands/command_processor.h"
 #include "engine/devices/config/local_config.h"
 #include "engine/devices/connection/wired_devices.h"
+#include "engine/devices/table/device_types.h"
 #include "platform/io/fixed_ports.h"
 #include "support/child_process.h"
 #include "support/data_file_decoder.h"

@@ -3,6 +3,7 @@
 #include "engine/devices/commands/command_processor.h"
 #include "engine/devices/connection/communication_test.h"
 #include "engine/devices/connection/wired_devices.h"
+#include "engine/devices/table/device_types.h"
 #include "support/device_recording.h"
 #include "support/logged_messages.h"
 #include "support/outage.h"

@@ -13,6 +13,7 @@
 #include "engine/devices/connection/wired_devices.h"
 #include "engine/devices/last_device_error.h"
 #include "engine/devices/table/device_gaps.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/project/scan/time_base.h"
 #include "engine/settings/program/settings.h"
 #include "platform/io/fixed_ports.h"

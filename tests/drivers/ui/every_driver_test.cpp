@@ -20,6 +20,7 @@
 #include "engine/devices/config/config_text.h"
 #include "engine/devices/config/local_config.h"
 #include "engine/devices/connection/device_io.h"
+#include "engine/devices/table/device_types.h"
 #include "features/device_manager/ui/device_catalogue.h"
 #include "platform/io/fixed_ports.h"
 #include "support/camera_library.h"

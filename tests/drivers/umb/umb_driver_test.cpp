@@ -7,6 +7,7 @@
 #include "engine/devices/config/config_text.h"
 #include "engine/devices/config/local_config.h"
 #include "engine/devices/connection/wired_devices.h"
+#include "engine/devices/table/device_types.h"
 #include "support/scan_texts.h"
 #include "support/test_engine.h"
 

@@ -9,6 +9,7 @@
 #include "engine/devices/connection/device_connection.h"
 #include "engine/devices/connection/network_links.h"
 #include "engine/devices/io_lists/io_lists.h"
+#include "engine/devices/table/device_types.h"
 #include "platform/library.h"
 #include "support/child_process.h"
 #include "support/data_file_decoder.h"

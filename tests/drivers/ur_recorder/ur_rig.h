@@ -1,6 +1,7 @@
 #pragma once
 
 #include "drivers/ur_recorder/ur_driver.h"
+#include "engine/devices/table/device_types.h"
 #include "support/recorder_rig.h"
 
 /// A uR20000 with two measuring channels, of which it skips the second, and two computed ones.

@@ -9,6 +9,7 @@
 #include "drivers/w750/setup/setup_image.h"
 #include "drivers/w750/w750_driver.h"
 #include "engine/devices/connection/network_links.h"
+#include "engine/devices/table/device_types.h"
 #include "platform/io/fixed_ports.h"
 #include "support/audit_lines.h"
 #include "support/ftp_server.h"

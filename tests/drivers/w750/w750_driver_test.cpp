@@ -15,6 +15,7 @@
 #include "engine/devices/connection/network_links.h"
 #include "engine/devices/io_lists/digital_outputs.h"
 #include "engine/devices/io_lists/io_lists.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/devices/table/scan_record.h"
 #include "platform/io/fixed_ports.h"
 #include "support/ftp_server.h"

@@ -5,6 +5,7 @@
 #include "drivers/w750/w750_layout.h"
 #include "engine/devices/commands/command_processor.h"
 #include "engine/devices/config/local_config.h"
+#include "engine/devices/table/device_types.h"
 #include "support/test_devices.h"
 
 #include <gmock/gmock.h>

@@ -7,6 +7,7 @@
 #include "engine/devices/commands/command_processor.h"
 #include "engine/devices/connection/device_io.h"
 #include "engine/devices/connection/network_links.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/ftp/texts.h"
 #include "engine/project/dataops/gaps/manual_gap_filling.h"
 #include "engine/project/model/state/gap_state.h"

@@ -6,6 +6,7 @@
 #include "engine/devices/config/local_config.h"
 #include "engine/devices/connection/wired_devices.h"
 #include "engine/devices/table/device_table.h"
+#include "engine/devices/table/device_types.h"
 #include "platform/io/fixed_ports.h"
 #include "support/data_file_decoder.h"
 #include "support/range_change.h"

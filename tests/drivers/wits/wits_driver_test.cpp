@@ -5,6 +5,7 @@
 #include "engine/devices/commands/command_processor.h"
 #include "engine/devices/connection/wired_devices.h"
 #include "engine/devices/io_lists/io_lists.h"
+#include "engine/devices/table/device_types.h"
 #include "platform/io/tcp_socket.h"
 #include "support/child_process.h"
 #include "support/data_file_decoder.h"

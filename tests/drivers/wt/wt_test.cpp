@@ -12,6 +12,7 @@
 #include "engine/devices/connection/wired_devices.h"
 #include "engine/devices/last_device_error.h"
 #include "engine/devices/ports/xgpib.h"
+#include "engine/devices/table/device_types.h"
 #include "platform/io/usbtmc_device.h"
 #include "platform/library.h"
 #include "power_meter.h"

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "drivers/xl100/xl_driver.h"
+#include "engine/devices/table/device_types.h"
 #include "support/recorder_rig.h"
 
 /// A logger with 8 analog channels, of which the device uses two.

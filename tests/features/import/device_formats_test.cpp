@@ -1,6 +1,7 @@
 #include "recorder_import_test.h"
 
 #include "common/files/files.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/project/import/device_file_scaling.h"
 #include "engine/project/model/open_projects.h"
 #include "engine/project/queues/command_queue.h"

@@ -1,5 +1,6 @@
 #include "common/files/text_cursor.h"
 #include "common/format.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/hooks/script_host.h"
 #include "engine/project/dataops/gaps/manual_gap_filling.h"
 #include "engine/project/file/project_file.h"

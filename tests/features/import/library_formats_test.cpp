@@ -1,6 +1,7 @@
 #include "recorder_import_test.h"
 
 #include "common/time/time_text.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/project/model/open_projects.h"
 #include "engine/project/tokens/variables.h"
 #include "support/file_size_limit.h"

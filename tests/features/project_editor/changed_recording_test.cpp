@@ -1,6 +1,7 @@
 // Values and alarms stay true while a recording project is changed, copied and combined.
 
 #include "engine/acquisition/engine/project_control.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/project/alarms/alarm_file_reader.h"
 #include "engine/project/alarms/current_alarms.h"
 #include "engine/project/change/alarm_level_changes.h"

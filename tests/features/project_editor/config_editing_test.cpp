@@ -1,5 +1,6 @@
 #include "common/files/file_content.h"
 #include "common/time/clock.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/hooks/plugin_hooks.h"
 #include "engine/hooks/remote_client.h"
 #include "engine/project/file/file_names.h"

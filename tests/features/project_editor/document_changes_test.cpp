@@ -143,7 +143,7 @@ TEST_F(DocumentChanges, EverySettingThatOthersChangeMeanwhileIsSavedWithThoseOfT
                 EXPECT_FALSE(settings[place].isChanged(changed)) << settings[place].name;
                 settings[place].change(changed);
             }
-            InsertChannels(session, InsertPosition::Top, {.device = {DeviceType::MATH, 1}});
+            InsertChannels(session, InsertPosition::Top, {.device = {MathDeviceType, 1}});
         })) << user.shown.join('\n').toStdString();
         for (std::size_t place = 0; place < settings.size(); ++place)
             EXPECT_TRUE(settings[place].isChanged(*project))
@@ -154,7 +154,7 @@ TEST_F(DocumentChanges, EverySettingThatOthersChangeMeanwhileIsSavedWithThoseOfT
 TEST_F(DocumentChanges, ChannelsThatOthersNameMeanwhileAreFoundAfterAnInsertion)
 {
     ASSERT_TRUE(Edit([&](ConfigSession& session) {
-        InsertChannels(session, InsertPosition::Top, {.device = {DeviceType::MATH, 1}});
+        InsertChannels(session, InsertPosition::Top, {.device = {MathDeviceType, 1}});
         session.editProject->settings.tripLines[0].value = 7;
         project->settings.tripLines[0].reference = 2;
         project->settings.triggers[0].channelNumber = 2;
@@ -201,7 +201,7 @@ TEST_F(DocumentChanges, ThousandsOfChannelsKeepWhatOthersChangeMeanwhile)
     for (int count = 0; count < ManyChannels; ++count)
         AddTestMathChannel(*project, "X1");
     ASSERT_TRUE(Edit([&](ConfigSession& session) {
-        InsertChannels(session, InsertPosition::Top, {.device = {DeviceType::MATH, 1}});
+        InsertChannels(session, InsertPosition::Top, {.device = {MathDeviceType, 1}});
         session.Channels()[900].settings.tag = "User's";
         project->channels[899].settings.color = 14;
         project->channels[500].settings.formula = "X2";
@@ -259,14 +259,14 @@ TEST_F(DocumentChanges, WhatIsChangedAfterASaveThatFailedStays)
 {
     const auto session = OpenConfigSession(*project);
     session->Channels()[0].settings.tag = "user";
-    InsertChannels(*session, InsertPosition::Top, {.device = {DeviceType::MATH, 1}});
+    InsertChannels(*session, InsertPosition::Top, {.device = {MathDeviceType, 1}});
     const QString path = project->files.path;
     SetProjectPath(*project, TestPath("missing/plant.pro"));
     EXPECT_EQ(CommitConfiguration(*session), CommitResult::NotWritten);
     SetProjectPath(*project, path);
     EXPECT_EQ(project->channels[1].settings.tag, "user");
     project->channels[1].settings.tag = "script";
-    InsertChannels(*session, InsertPosition::Top, {.device = {DeviceType::MATH, 1}});
+    InsertChannels(*session, InsertPosition::Top, {.device = {MathDeviceType, 1}});
     EXPECT_EQ(CommitConfiguration(*session), CommitResult::Saved);
     CloseConfigSession(*session);
     EXPECT_EQ(project->channels[2].settings.tag, "script");
@@ -294,7 +294,7 @@ TEST_F(DocumentChanges, ChannelsVariablesAndDeviceChecksOfTheProjectOutliveAnOpe
     for (const char* name : {"Lot", "Shift"})
         SetVariable(*project, name, number(1), Both);
     ASSERT_TRUE(Edit([&](ConfigSession& session) {
-        InsertChannels(session, InsertPosition::Top, {.device = {DeviceType::MATH, 1}});
+        InsertChannels(session, InsertPosition::Top, {.device = {MathDeviceType, 1}});
         AddTestMathChannel(*project, "5").settings.tag = "Script's";
         SetVariable(*project, "Lot", number(2), Both);
         SetVariable(*session.editProject, "Shift", number(3), Both);

@@ -7,6 +7,7 @@
 #include "engine/acquisition/messages/message_log.h"
 #include "engine/devices/commands/device_command_block.h"
 #include "engine/devices/io_lists/io_lists.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/hooks/automatic_actions.h"
 #include "engine/hooks/plugin_hooks.h"
 #include "engine/hooks/print_queue.h"

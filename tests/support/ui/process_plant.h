@@ -7,6 +7,7 @@
 #include "engine/devices/commands/device_wide_commands.h"
 #include "engine/devices/config/device_config_file.h"
 #include "engine/devices/table/device_table.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/hooks/remote_commands.h"
 #include "engine/project/lifecycle/project_lifecycle.h"
 #include "engine/project/model/channels/channel_ops.h"

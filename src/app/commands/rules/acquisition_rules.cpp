@@ -5,6 +5,7 @@
 #include "common/system/program_state.h"
 #include "engine/acquisition/engine/scan_rules.h"
 #include "engine/devices/table/device_table.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/hooks/plugin_hooks.h"
 #include "engine/hooks/remote_client.h"
 #include "engine/project/lifecycle/project_lookup.h"

@@ -34,7 +34,7 @@ std::optional<int> SelectCardSlot(const CardFamily& family, std::span<const Card
 template <class Settings>
 std::optional<Settings> ReadCardSetup(const DriverCall& call)
 {
-    const DeviceType type = call.block.deviceType == DeviceType::None ? call.device.type : call.block.deviceType;
+    const DeviceType type = call.block.deviceType == NoDeviceType ? call.device.type : call.block.deviceType;
     const std::optional<QByteArray> data =
         call.block.fileName.isEmpty() ? std::nullopt : ReadSetupData(call.block.fileName, type);
     if (!data)

@@ -40,7 +40,7 @@ protected:
     virtual void TakeOver() = 0;
 
     struct Detected {
-        DeviceType type = DeviceType::None;
+        DeviceType type = NoDeviceType;
         std::vector<std::optional<int>> cards; ///< Nothing for a slot that did not answer.
     };
     /// Asks the instrument, which has answered the test. Nothing, after a message if one is due, when it is another.

@@ -7,6 +7,7 @@
 #include "drivers/ct/ct_exchange.h"
 #include "drivers/ct/texts.h"
 #include "drivers/kit/driver_dialogs.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/devices/texts.h"
 
 DialogCTDevice::DialogCTDevice(int deviceIndex)

@@ -17,6 +17,7 @@
 #include "drivers/kit/ui/texts.h"
 #include "engine/devices/connection/communication_test.h"
 #include "engine/devices/connection/device_io.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/devices/texts.h"
 #include "workbench/texts.h"
 

@@ -4,6 +4,7 @@
 #include "drivers/dias/dias_driver.h"
 #include "drivers/kit/driver_dialogs.h"
 #include "engine/devices/connection/communication_test.h"
+#include "engine/devices/table/device_types.h"
 
 namespace {
 

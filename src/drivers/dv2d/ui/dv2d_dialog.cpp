@@ -8,6 +8,7 @@
 #include "drivers/kit/driver_dialogs.h"
 #include "engine/devices/device_hooks.h"
 #include "engine/devices/table/device_table.h"
+#include "engine/devices/table/device_types.h"
 #include "workbench/main/view_closing.h"
 
 namespace {

@@ -12,6 +12,7 @@
 #include "drivers/kit/driver_dialogs.h"
 #include "drivers/kit/texts.h"
 #include "engine/devices/device_messages.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/devices/texts.h"
 #include "engine/settings/startup/startup_settings.h"
 #include "toolkit/lists/x_list_ctrl.h"

@@ -15,6 +15,7 @@
 #include "drivers/kit/ui/texts.h"
 #include "engine/devices/connection/communication_test.h"
 #include "engine/devices/device_messages.h"
+#include "engine/devices/table/device_types.h"
 #include "toolkit/lists/x_list_ctrl.h"
 
 #include <QHeaderView>

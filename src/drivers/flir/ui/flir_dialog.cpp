@@ -4,6 +4,7 @@
 #include "drivers/flir/flir_driver.h"
 #include "drivers/flir/texts.h"
 #include "drivers/kit/driver_dialogs.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/settings/files/file_selection.h"
 
 namespace {

@@ -11,6 +11,7 @@
 #include "engine/devices/connection/communication_test.h"
 #include "engine/devices/connection/network_links.h"
 #include "engine/devices/device_messages.h"
+#include "engine/devices/table/device_types.h"
 #include "workbench/dialogs/devices/device_scalings_dialog.h"
 
 namespace {

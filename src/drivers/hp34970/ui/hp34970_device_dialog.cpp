@@ -6,6 +6,7 @@
 #include "drivers/cards/card_setup.h"
 #include "drivers/kit/driver_dialogs.h"
 #include "drivers/kit/opened_device.h"
+#include "engine/devices/table/device_types.h"
 #include "toolkit/lists/dialogs/setting_table_dialog.h"
 
 namespace {

@@ -2,6 +2,7 @@
 
 #include "drivers/infratec/infratec_driver.h"
 #include "drivers/kit/driver_dialogs.h"
+#include "engine/devices/table/device_types.h"
 
 DialogInfraTecDevice::DialogInfraTecDevice(int deviceIndex)
     : CameraDialog(GetDeviceTypeName(GetDevice(deviceIndex).type), deviceIndex,

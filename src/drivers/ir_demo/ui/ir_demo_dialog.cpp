@@ -5,6 +5,7 @@
 #include "common/log/service_message.h"
 #include "drivers/kit/driver_dialogs.h"
 #include "drivers/kit/thermal/texts.h"
+#include "engine/devices/table/device_types.h"
 
 namespace {
 

@@ -12,6 +12,7 @@
 #include "drivers/kit/driver_dialogs.h"
 #include "drivers/kit/opened_device.h"
 #include "drivers/kit/setup_data.h"
+#include "engine/devices/table/device_types.h"
 
 namespace {
 

@@ -7,6 +7,7 @@
 #include "drivers/ke3706/ui/ke3706_channels_dialog.h"
 #include "drivers/kit/driver_dialogs.h"
 #include "drivers/kit/opened_device.h"
+#include "engine/devices/table/device_types.h"
 
 DialogKE3700::DialogKE3700(int deviceIndex) : CardSettingsDialog(deviceIndex)
 {

@@ -27,6 +27,7 @@
 #include "engine/devices/connection/device_io.h"
 #include "engine/devices/connection/device_suspension.h"
 #include "engine/devices/table/device_type_rules.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/devices/texts.h"
 #include "engine/settings/messages/messages.h"
 #include "engine/settings/program/settings.h"

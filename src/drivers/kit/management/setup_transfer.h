@@ -60,7 +60,7 @@ enum class ExternalEditState {
 /// What a driver notes before it starts a maker's setup program.
 struct ExternalEdit {
     ExternalEditState externalState = ExternalEditState::None;
-    DeviceType externalDeviceType = DeviceType::None;
+    DeviceType externalDeviceType = NoDeviceType;
     QString setupFile;
     QString toolFile;
     TimeValue toolFileTime = 0;

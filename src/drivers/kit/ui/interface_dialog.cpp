@@ -8,6 +8,7 @@
 #include "drivers/kit/ui/device_dialog.h"
 #include "engine/devices/table/device_table.h"
 #include "engine/devices/table/device_type_rules.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/settings/users/user_access.h"
 #include "workbench/dialogs/devices/com_dialog.h"
 #include "workbench/dialogs/texts.h"

@@ -7,6 +7,7 @@
 #include "drivers/kit/texts.h"
 #include "engine/devices/ports/network.h"
 #include "engine/devices/table/device_type_rules.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/devices/texts.h"
 #include "toolkit/lists/x_list_ctrl.h"
 #include "toolkit/style/icons.h"

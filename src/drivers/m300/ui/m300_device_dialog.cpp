@@ -6,6 +6,7 @@
 #include "drivers/kit/driver_dialogs.h"
 #include "drivers/kit/opened_device.h"
 #include "drivers/m300/m300_setup.h"
+#include "engine/devices/table/device_types.h"
 
 DialogM300::DialogM300(int deviceIndex) : CardSettingsDialog(deviceIndex)
 {

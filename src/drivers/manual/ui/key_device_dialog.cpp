@@ -4,6 +4,7 @@
 #include "drivers/kit/setup_data.h"
 #include "drivers/manual/key_driver.h"
 #include "drivers/manual/ui/key_channel_table.h"
+#include "engine/devices/table/device_types.h"
 #include "workbench/dialogs/devices/side_banner.h"
 
 namespace {

@@ -7,6 +7,7 @@
 #include "drivers/metis/metis_driver.h"
 #include "drivers/metis/metis_exchange.h"
 #include "drivers/metis/texts.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/devices/texts.h"
 
 namespace {

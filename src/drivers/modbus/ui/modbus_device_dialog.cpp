@@ -8,6 +8,7 @@
 #include "drivers/modbus/ui/modbus_list_ctrl.h"
 #include "drivers/modbus/ui/texts.h"
 #include "engine/audit/audit_trail.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/settings/startup/startup_settings.h"
 #include "workbench/dialogs/devices/side_banner.h"
 

@@ -3,6 +3,7 @@
 #include "drivers/mqtt/mqtt_driver.h"
 #include "drivers/mqtt/ui/mqtt_channel_dialog.h"
 #include "drivers/mqtt/ui/texts.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/settings/files/file_selection.h"
 #include "workbench/dialogs/texts.h"
 

@@ -15,6 +15,7 @@
 #include "drivers/mx_mw/setup/mx_output_lists.h"
 #include "engine/devices/connection/device_connection.h"
 #include "engine/devices/connection/network_links.h"
+#include "engine/devices/table/device_types.h"
 
 #include <QScopeGuard>
 

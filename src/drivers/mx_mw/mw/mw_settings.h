@@ -21,9 +21,9 @@ struct MWDeviceConfig : DriverData, MXEquipment {
         secondRate = 10; // 50 ms
     }
 
-    DeviceType unitType = DeviceType::None; ///< As the unit names itself.
-    int mathChannels = 0;                   ///< Acquired: all or none.
-    bool cardBackup = true;                 ///< The unit records on its memory card.
+    DeviceType unitType = NoDeviceType; ///< As the unit names itself.
+    int mathChannels = 0;               ///< Acquired: all or none.
+    bool cardBackup = true;             ///< The unit records on its memory card.
     int fileLength = 0;
     QString user;
     QString password;

@@ -6,6 +6,7 @@
 #include "drivers/mx_mw/mw/mw_setup_file.h"
 #include "drivers/mx_mw/mw/mw_setup_words.h"
 #include "engine/devices/config/setup_file.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/settings/startup/startup_settings.h"
 #include "platform/code_page.h"
 

@@ -11,6 +11,7 @@
 #include "drivers/kit/opened_device.h"
 #include "drivers/mx_mw/mw/mw_link.h"
 #include "engine/devices/table/device_table.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/devices/texts.h"
 
 namespace {

@@ -15,6 +15,7 @@
 #include "drivers/mx_mw/setup/mx_output_lists.h"
 #include "engine/acquisition/manager/unattended_start.h"
 #include "engine/devices/connection/network_links.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/project/model/interfaces/measurement_control.h"
 
 namespace {

@@ -8,6 +8,7 @@
 #include "drivers/kit/local_lines.h"
 #include "engine/devices/commands/device_command.h"
 #include "engine/devices/config/setup_file.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/settings/startup/startup_settings.h"
 
 #include <QScopeGuard>

@@ -17,6 +17,7 @@
 #include "engine/devices/config/device_files.h"
 #include "engine/devices/config/setup_file.h"
 #include "engine/devices/connection/communication_test.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/devices/texts.h"
 #include "engine/texts.h"
 

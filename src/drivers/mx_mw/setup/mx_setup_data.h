@@ -3,7 +3,7 @@
 // The setup of an MX100 or MW100, as its setup files hold it. GUI thread.
 
 #include "drivers/mx_mw/setup/mx_modes.h"
-#include "engine/devices/table/device_types.h"
+#include "engine/devices/table/device_id.h"
 
 #include <QString>
 
@@ -77,7 +77,7 @@ struct MXSetupModule {
 };
 
 struct MXSetupData {
-    DeviceType deviceType = DeviceType::None;
+    DeviceType deviceType = NoDeviceType;
     int temperatureUnit = 0; ///< MX100 only.
     QString serialNumber;
     std::array<MXSetupModule, MXSlotCount> modules;

@@ -2,6 +2,7 @@
 
 #include "drivers/kit/setup_cell.h"
 #include "drivers/mx_mw/setup/mx_setup_row.h"
+#include "engine/devices/table/device_types.h"
 
 enum class MXPage {
     Input,

@@ -1,6 +1,7 @@
 #include "drivers/mx_mw/setup/mx_setup_row.h"
 
 #include "common/numbers/numeric.h"
+#include "engine/devices/table/device_types.h"
 
 #include <algorithm>
 #include <cmath>

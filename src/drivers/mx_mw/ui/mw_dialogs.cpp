@@ -17,6 +17,7 @@
 #include "drivers/mx_mw/ui/texts.h"
 #include "engine/audit/audit_trail.h"
 #include "engine/devices/device_messages.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/devices/texts.h"
 
 namespace {

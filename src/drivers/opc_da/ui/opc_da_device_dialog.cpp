@@ -7,6 +7,7 @@
 #include "drivers/opc_da/opc_da_driver.h"
 #include "drivers/opc_da/ui/opc_da_channel_dialog.h"
 #include "drivers/opc_da/ui/texts.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/hooks/remote_client.h"
 
 namespace {

@@ -4,6 +4,7 @@
 #include "drivers/opc_ua/opc_ua_driver.h"
 #include "drivers/opc_ua/ui/opc_ua_channel_dialog.h"
 #include "drivers/opc_ua/ui/texts.h"
+#include "engine/devices/table/device_types.h"
 #include "workbench/texts.h"
 
 namespace {

@@ -2,6 +2,7 @@
 
 #include "drivers/kit/driver_dialogs.h"
 #include "drivers/pi/pi_driver.h"
+#include "engine/devices/table/device_types.h"
 
 namespace {
 

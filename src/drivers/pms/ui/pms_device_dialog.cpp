@@ -2,6 +2,7 @@
 
 #include "drivers/kit/driver_dialogs.h"
 #include "drivers/pms/pms_driver.h"
+#include "engine/devices/table/device_types.h"
 
 DialogPMSDevice::DialogPMSDevice(int deviceIndex)
     : DeviceDialog(GetDeviceTypeName(GetDevice(deviceIndex).type), deviceIndex),

@@ -13,6 +13,7 @@
 #include "drivers/pwx700/ui/texts.h"
 #include "engine/devices/connection/communication_test.h"
 #include "engine/devices/device_messages.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/settings/files/file_selection.h"
 #include "engine/texts.h"
 

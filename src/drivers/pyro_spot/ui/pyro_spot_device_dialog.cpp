@@ -9,6 +9,7 @@
 #include "drivers/kit/texts.h"
 #include "drivers/pyro_spot/pyro_spot_driver.h"
 #include "drivers/pyro_spot/pyro_spot_registers.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/devices/texts.h"
 
 namespace {

@@ -2,6 +2,7 @@
 
 #include "drivers/kit/ui/device_dialog.h"
 #include "drivers/rms/rms_settings.h"
+#include "engine/devices/table/device_types.h"
 
 class XListCtrl;
 

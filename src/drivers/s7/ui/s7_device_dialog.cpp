@@ -8,6 +8,7 @@
 #include "drivers/s7/s7_driver.h"
 #include "drivers/s7/ui/s7_list_ctrl.h"
 #include "drivers/s7/ui/texts.h"
+#include "engine/devices/table/device_types.h"
 #include "toolkit/lists/texts.h"
 #include "toolkit/style/icons.h"
 

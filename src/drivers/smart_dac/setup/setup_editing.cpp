@@ -3,6 +3,7 @@
 #include "common/format.h"
 #include "common/numbers/number_text.h"
 #include "common/numbers/numeric.h"
+#include "engine/devices/table/device_types.h"
 
 #include <cmath>
 

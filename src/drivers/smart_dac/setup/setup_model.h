@@ -4,7 +4,7 @@
 // numbers are those of the setup's lines. GUI thread.
 
 #include "drivers/smart_dac/setup/input_modes.h"
-#include "engine/devices/table/device_types.h"
+#include "engine/devices/table/device_id.h"
 
 #include <QByteArray>
 
@@ -103,7 +103,7 @@ struct SmartDacSetupModuleInfo {
 };
 
 struct SmartDacSetupInfo {
-    DeviceType deviceType = DeviceType::None;
+    DeviceType deviceType = NoDeviceType;
     std::vector<SmartDacSetupModuleInfo> modules;
     std::vector<SmartDacMathChannelInfo> mathChannels;
     std::vector<double> constants;

@@ -156,7 +156,7 @@ void DialogSmartDacDevice::LogModeChanges(const SmartDacDeviceInfo& before) cons
 
 bool DialogSmartDacDevice::CheckInterface()
 {
-    const bool isOther = m_settings.deviceType != DeviceType::None && m_settings.deviceType != device.type;
+    const bool isOther = m_settings.deviceType != NoDeviceType && m_settings.deviceType != device.type;
     return (!isOther || CheckSpecifierAs(m_settings.deviceType)) && DeviceDialog::CheckInterface();
 }
 
@@ -175,7 +175,7 @@ void DialogSmartDacDevice::StoreSettings()
         changeNotes += LoadResourceText(text::LoginAccessChanged);
     stored.TakeEquipment(m_settings);
     stored.credentials = m_settings.credentials;
-    if (stored.deviceType != DeviceType::None)
+    if (stored.deviceType != NoDeviceType)
         SetDeviceIdentity(device, {stored.deviceType, device.specifier});
     device.serial = stored.serialNumber;
     device.channels = stored.ChannelCount();

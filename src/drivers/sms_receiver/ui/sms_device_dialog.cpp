@@ -9,6 +9,7 @@
 #include "drivers/sms_receiver/ui/sms_list_ctrl.h"
 #include "drivers/sms_receiver/ui/texts.h"
 #include "engine/audit/audit_trail.h"
+#include "engine/devices/table/device_types.h"
 
 namespace {
 

@@ -5,6 +5,7 @@
 #include "drivers/topass/texts.h"
 #include "drivers/topass/topass_driver.h"
 #include "engine/devices/device_messages.h"
+#include "engine/devices/table/device_types.h"
 #include "toolkit/trees/x_tree_ctrl.h"
 
 namespace {

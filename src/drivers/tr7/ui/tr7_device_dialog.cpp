@@ -11,6 +11,7 @@
 #include "drivers/tr7/tr7_logger.h"
 #include "engine/devices/connection/communication_test.h"
 #include "engine/devices/device_messages.h"
+#include "engine/devices/table/device_types.h"
 
 namespace {
 

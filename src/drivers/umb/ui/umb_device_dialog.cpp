@@ -11,6 +11,7 @@
 #include "drivers/umb/umb_driver.h"
 #include "engine/devices/connection/communication_test.h"
 #include "engine/devices/device_messages.h"
+#include "engine/devices/table/device_types.h"
 
 namespace {
 

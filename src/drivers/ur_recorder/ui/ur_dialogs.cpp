@@ -9,6 +9,7 @@
 #include "drivers/ur_recorder/ur_driver.h"
 #include "engine/devices/connection/communication_test.h"
 #include "engine/devices/device_messages.h"
+#include "engine/devices/table/device_types.h"
 #include "toolkit/style/icons.h"
 
 namespace {

@@ -16,6 +16,7 @@
 #include "engine/devices/config/device_config_file.h"
 #include "engine/devices/connection/communication_test.h"
 #include "engine/devices/device_messages.h"
+#include "engine/devices/table/device_types.h"
 #include "toolkit/lists/dialogs/setting_table_dialog.h"
 #include "workbench/dialogs/devices/device_scalings_dialog.h"
 

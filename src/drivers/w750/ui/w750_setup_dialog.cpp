@@ -7,6 +7,7 @@
 #include "drivers/w750/ui/setup_dialogs.h"
 #include "drivers/w750/ui/texts.h"
 #include "engine/acquisition/alarms/texts.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/devices/texts.h"
 #include "engine/texts.h"
 #include "toolkit/lists/dialogs/check_box_select.h"

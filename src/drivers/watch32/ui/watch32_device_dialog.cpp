@@ -8,6 +8,7 @@
 #include "drivers/watch32/watch32_driver.h"
 #include "drivers/watch32/watch32_station.h"
 #include "engine/devices/device_messages.h"
+#include "engine/devices/table/device_types.h"
 #include "toolkit/lists/x_list_ctrl.h"
 #include "workbench/dialogs/texts.h"
 

@@ -14,6 +14,7 @@
 #include "engine/devices/connection/communication_test.h"
 #include "engine/devices/connection/device_io.h"
 #include "engine/devices/device_messages.h"
+#include "engine/devices/table/device_types.h"
 #include "toolkit/controls/x_tab_ctrl.h"
 #include "toolkit/lists/dialogs/check_box_select.h"
 

@@ -14,6 +14,7 @@
 #include "drivers/wt/ui/wt1600_list_ctrl.h"
 #include "drivers/wt/wt_models.h"
 #include "engine/devices/config/setup_file.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/devices/texts.h"
 #include "engine/texts.h"
 #include "toolkit/forms/form_table.h"

@@ -11,6 +11,7 @@
 #include "drivers/xl100/xl_memory.h"
 #include "engine/devices/connection/communication_test.h"
 #include "engine/devices/device_messages.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/settings/startup/startup_settings.h"
 
 namespace {

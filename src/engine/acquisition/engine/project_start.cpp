@@ -24,6 +24,7 @@
 #include "engine/devices/io_lists/io_lists.h"
 #include "engine/devices/last_device_error.h"
 #include "engine/devices/table/device_interface_data.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/hooks/automatic_actions.h"
 #include "engine/hooks/data_logging.h"
 #include "engine/hooks/plugin_hooks.h"

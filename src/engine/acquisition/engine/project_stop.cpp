@@ -23,6 +23,7 @@
 #include "engine/audit/audit_trail.h"
 #include "engine/devices/io_lists/digital_outputs.h"
 #include "engine/devices/io_lists/io_lists.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/hooks/automatic_actions.h"
 #include "engine/hooks/automatic_export.h"
 #include "engine/hooks/data_logging.h"

@@ -52,7 +52,7 @@ void ComputeChannels(CProject& project, TimeValue time, std::span<std::uint8_t> 
             state.lastSaved = state.current;
         state.previous = state.current;
         const ScanChannelInfo value = state.current = evaluator.Compute(channel).AsSlot();
-        if (channel.settings.deviceType == DeviceType::MathSave) {
+        if (channel.settings.deviceType == MathSaveDeviceType) {
             state.scanValue = value;
             StoreValueSlot(&record[ScanRecordSlot(channel.prepared.scanPosition)], value);
         }

@@ -15,6 +15,7 @@
 #include "engine/devices/ports/network.h"
 #include "engine/devices/ports/port.h"
 #include "engine/devices/table/device_interface_data.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/hooks/file_import.h"
 #include "engine/hooks/plugin_hooks.h"
 

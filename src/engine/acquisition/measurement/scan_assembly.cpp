@@ -12,6 +12,7 @@
 #include "engine/acquisition/measurement/data_reduction.h"
 #include "engine/acquisition/measurement/fetch_ahead.h"
 #include "engine/devices/table/device_interface_data.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/devices/table/scan_record.h"
 #include "engine/hooks/automatic_actions.h"
 #include "engine/hooks/file_import.h"

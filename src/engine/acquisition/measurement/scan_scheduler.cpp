@@ -12,6 +12,7 @@
 #include "engine/acquisition/measurement/scan_assembly.h"
 #include "engine/devices/io_lists/io_lists.h"
 #include "engine/devices/table/device_interface_data.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/hooks/plugin_hooks.h"
 #include "engine/hooks/remote_server.h"
 #include "engine/hooks/script_host.h"

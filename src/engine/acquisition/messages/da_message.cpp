@@ -7,7 +7,7 @@
 #include "common/strings/stored_text.h"
 #include "common/time/time_text.h"
 #include "engine/acquisition/messages/texts.h"
-#include "engine/devices/table/device_types.h"
+#include "engine/devices/table/device_id.h"
 #include "engine/devices/texts.h"
 
 #include <QList>

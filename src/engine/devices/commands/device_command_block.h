@@ -2,7 +2,7 @@
 
 #include "engine/devices/commands/device_command.h"
 #include "engine/devices/io_lists/io_records.h"
-#include "engine/devices/table/device_types.h"
+#include "engine/devices/table/device_id.h"
 
 #include <QByteArray>
 #include <QString>
@@ -39,7 +39,7 @@ struct DeviceCommandBlock {
 
     DeviceCommand code = DEV_CMD_NONE;
     int deviceIndex = 0; ///< Negative: the command goes to the driver of `deviceType`.
-    DeviceType deviceType = DeviceType::None;
+    DeviceType deviceType = NoDeviceType;
     CProject* project = nullptr; ///< Set by `ProcessDeviceCommand`.
 
     DeviceStatus status = DEV_STATUS_CONTINUE;

@@ -4,6 +4,7 @@
 #include "common/log/log.h"
 #include "engine/devices/commands/device_command_block.h"
 #include "engine/devices/table/device_table.h"
+#include "engine/devices/table/device_types.h"
 
 #include <array>
 

@@ -2,7 +2,7 @@
 
 // Which driver serves which device type. Filled at start-up, before any other thread runs; read by any thread.
 
-#include "engine/devices/table/device_types.h"
+#include "engine/devices/table/device_id.h"
 
 #include <QString>
 

@@ -7,6 +7,7 @@
 #include "engine/devices/config/local_config.h"
 #include "engine/devices/connection/network_links.h"
 #include "engine/devices/ports/xcom.h"
+#include "engine/devices/table/device_types.h"
 
 #include <algorithm>
 

@@ -5,6 +5,7 @@
 #include "common/numbers/number_scanner.h"
 #include "engine/devices/commands/command_processor.h"
 #include "engine/devices/table/device_table.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/devices/table/driver_settings.h"
 
 #include <stdexcept>

@@ -11,6 +11,7 @@
 #include "engine/devices/commands/device_command_block.h"
 #include "engine/devices/config/local_config.h"
 #include "engine/devices/table/device_table.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/devices/texts.h"
 
 namespace {

@@ -4,7 +4,7 @@
 // these while they serve a setup command, on that command's thread.
 
 #include "engine/devices/commands/device_command.h"
-#include "engine/devices/table/device_types.h"
+#include "engine/devices/table/device_id.h"
 
 #include <QByteArray>
 #include <QString>

@@ -2,6 +2,7 @@
 
 #include "common/system/system_info.h"
 #include "engine/devices/ports/xnet.h"
+#include "engine/devices/table/device_types.h"
 
 #include <mutex>
 

@@ -5,6 +5,7 @@
 #include "engine/devices/commands/command_processor.h"
 #include "engine/devices/device_hooks.h"
 #include "engine/devices/io_lists/io_lists.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/hooks/remote_server.h"
 #include "engine/hooks/web_notifications.h"
 

@@ -4,7 +4,7 @@
 
 #include "common/numbers/bit_buffer.h"
 #include "common/numbers/value_status.h"
-#include "engine/devices/table/device_types.h"
+#include "engine/devices/table/device_id.h"
 
 #include <QString>
 
@@ -14,7 +14,7 @@
 /// What the entries of the three lists have in common.
 struct DeviceIoPoint {
     QString name; ///< The key of every lookup, such as "MODBUS - 1: DO3".
-    DeviceType type = DeviceType::None;
+    DeviceType type = NoDeviceType;
     int specifier = 0;
     int deviceIndex = 0;
 };

@@ -2,7 +2,7 @@
 
 // The queue of gaps that wait to be filled from device memory. Any thread.
 
-#include "engine/devices/table/device_types.h"
+#include "engine/devices/table/device_id.h"
 
 #include <QStringList>
 

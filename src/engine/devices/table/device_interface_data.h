@@ -6,7 +6,7 @@
 #include "common/shared_value.h"
 #include "engine/devices/commands/device_command.h"
 #include "engine/devices/io_lists/io_records.h"
-#include "engine/devices/table/device_types.h"
+#include "engine/devices/table/device_id.h"
 
 #include <QByteArray>
 #include <QString>
@@ -50,7 +50,7 @@ struct DeviceSettings {
     static constexpr int MaxCommentLength = 51;
 
     bool active = false; ///< Takes part in measurements.
-    DeviceType type = DeviceType::None;
+    DeviceType type = NoDeviceType;
     int specifier = 0; ///< 1 to 500; tells devices of one type apart.
     int channels = 0;
     QString comment; ///< The user's label.

@@ -1,5 +1,7 @@
 #include "engine/devices/table/device_type_rules.h"
 
+#include "engine/devices/table/device_types.h"
+
 #include <vector>
 
 using enum DeviceType;

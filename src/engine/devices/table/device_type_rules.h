@@ -2,7 +2,7 @@
 
 // What the device manager offers for each device type. Any thread.
 
-#include "engine/devices/table/device_types.h"
+#include "engine/devices/table/device_id.h"
 
 #include <algorithm>
 #include <initializer_list>

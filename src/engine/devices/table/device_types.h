@@ -1,18 +1,15 @@
 #pragma once
 
-// The vocabulary of device and interface types, and the one table of what is known about each type. Any thread.
+// The list of device types, and the one table of what is known about each type. Any thread.
 
 #include "common/flags.h"
-
-#include <QString>
+#include "engine/devices/table/device_id.h"
 
 #include <cstdint>
 #include <limits>
-#include <optional>
 
-/// The codes are stored in project files and sent to remote clients.
 enum class DeviceType : std::int32_t {
-    None = 0,
+    None = static_cast<std::int32_t>(NoDeviceType),
     HR2300 = 1,
     HR2500 = 2,
     LR4100 = 3,
@@ -20,7 +17,7 @@ enum class DeviceType : std::int32_t {
     YO3081 = 5,
     DM7552 = 6,
     ADC = 7,
-    MATH = 8,
+    MATH = static_cast<std::int32_t>(MathDeviceType),
     YO3088 = 9,
     OPTILOG = 10,
     TESTDRV = 11,
@@ -200,7 +197,7 @@ enum class DeviceType : std::int32_t {
     RMSLOGL = 185,
     DAQ970A = 186,
     RMSLOGR = 187,
-    MathSave = 188,
+    MathSave = static_cast<std::int32_t>(MathSaveDeviceType),
     TR7 = 189,
     PyroSpot = 190,
     PWX700 = 191,
@@ -241,71 +238,4 @@ struct DeviceTypeInfo {
 
 /// An unknown code gives the empty entry of `DeviceType::None`.
 const DeviceTypeInfo& GetDeviceTypeInfo(DeviceType type);
-QString GetDeviceTypeName(DeviceType type);
-/// Without regard to case; `DeviceType::None` when no type has the name.
-DeviceType FindDeviceTypeByName(const QString& name);
-DeviceType GetDeviceFamily(DeviceType type);
 bool HasDeviceTrait(DeviceType type, DeviceTrait trait);
-bool IsThermalCameraType(DeviceType type);
-
-/// The two pseudo devices of computed channels. They have no entry in the device table.
-constexpr bool IsMathDeviceType(DeviceType type)
-{
-    return type == DeviceType::MATH || type == DeviceType::MathSave;
-}
-
-/// The display name: "MODBUS - 3", "MATH" or "MATHSAVE".
-QString GetDeviceName(DeviceType type, int specifier);
-
-/// What identifies a device across runs and projects.
-struct DeviceId {
-    DeviceType type = DeviceType::None;
-    int specifier = 0;
-
-    bool operator==(const DeviceId&) const = default;
-};
-
-/// The reverse of `GetDeviceName`; a missing number gives specifier 0.
-DeviceId ParseDeviceName(const QString& name);
-
-/// How a value is coded in a block of a data file.
-enum class DeviceValueFormat : std::int32_t {
-    Int16 = 1,
-    ScaledInt24 = 2,
-    Float = 3,
-    Int32 = 4
-};
-
-/// The settings with which a device enters a project's table of scan devices.
-struct ScanDeviceDefaults {
-    int setting1 = 1;
-    int setting2 = 1;
-    DeviceValueFormat valueFormat = DeviceValueFormat::Float;
-};
-
-/// The same for every type so far.
-constexpr ScanDeviceDefaults GetScanDeviceDefaults(DeviceType)
-{
-    return {};
-}
-
-enum class InterfaceType : std::int32_t {
-    COMPORT = 0,
-    GPIB = 1,
-    INTERN = 2,
-    NOPORT = 3,
-    RS422A = 4, ///< A serial multi-drop line; `secAddress` is the station.
-    RS232A = 5,
-    ETHERNET = 6,
-    REMOTE = 7,
-    USB = 8, ///< The driver has a transport of its own and uses `usbId`.
-};
-
-QString GetInterfaceTypeName(InterfaceType type);
-/// The type whose name the text begins with, without regard to case.
-std::optional<InterfaceType> FindInterfaceTypeByName(const QString& text);
-
-constexpr bool IsSerialInterface(InterfaceType type)
-{
-    return type == InterfaceType::COMPORT || type == InterfaceType::RS422A || type == InterfaceType::RS232A;
-}

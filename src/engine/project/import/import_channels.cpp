@@ -2,6 +2,7 @@
 
 #include "common/format.h"
 #include "common/numbers/axis_scale.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/project/model/channels/channel_ops.h"
 #include "engine/project/model/channels/project_channels.h"
 

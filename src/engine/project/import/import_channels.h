@@ -3,7 +3,7 @@
 // How importers and downloading drivers describe the channels that they found. On the thread that builds the project.
 
 #include "common/geometry/color.h"
-#include "engine/devices/table/device_types.h"
+#include "engine/devices/table/device_id.h"
 
 #include <QString>
 

@@ -18,7 +18,7 @@ struct RecordedChannel {
     std::vector<UserColumnValue> userColumns; ///< only when some formula asks for them
 
     bool IsMath() const { return IsMathDeviceType(deviceType); }
-    bool IsStored() const { return deviceType != DeviceType::MATH; }
+    bool IsStored() const { return deviceType != MathDeviceType; }
 };
 using RecordedChannels = std::vector<RecordedChannel>;
 

@@ -130,7 +130,7 @@ PreparedFormula FormulaCompiler::Decode(const QByteArray& tokens, FormulaToken (
 FormulaError FormulaCompiler::AnalyzeFormula(const PreparedFormula& formula, Channel& channel)
 {
     // What a MATHSAVE channel has computed is in the data file, but not what it has put into registers.
-    const bool isComputedAgain = channel.settings.deviceType != DeviceType::MathSave || formula.storesRegister;
+    const bool isComputedAgain = channel.settings.deviceType != MathSaveDeviceType || formula.storesRegister;
     for (const QByteArray& name : formula.program.Names()) {
         const FormulaToken token = ClassifyFormulaToken(ViewOf(name));
         const OperandKind kind = token.operand.kind;

@@ -73,7 +73,7 @@ FormulaEvaluator::FormulaEvaluator(CProject& project, const MathContext& context
 
 ComputedValue FormulaEvaluator::Compute(FormulaChannel channel)
 {
-    if (m_context.recorded && channel.Type() == DeviceType::MathSave) {
+    if (m_context.recorded && channel.Type() == MathSaveDeviceType) {
         // Others may read what it puts into a register.
         if (const PreparedFormula* formula = FormulaOf(channel); formula && formula->storesRegister)
             Evaluate(channel);
@@ -376,7 +376,7 @@ UpnValue StepTotalizer(TotalizerInfo& totalizer, const CProject& project, Formul
 {
     // A difference to the scan before spans the whole step already.
     const bool mayBeDifference =
-        channel.HasFormula() && channel.Type() != DeviceType::MathSave &&
+        channel.HasFormula() && channel.Type() != MathSaveDeviceType &&
         project.math.usage.HasAny({FormulaUsage::PreviousScanValue, FormulaUsage::PreviousValue});
     const DataReduction& reduction = project.settings.reduction;
     const bool weighted =

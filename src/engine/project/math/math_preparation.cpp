@@ -158,7 +158,7 @@ bool InitMath(CProject& project, bool quiet)
 
 EvaluationClass GetEvaluationClass(const CProject& project, const Channel& channel)
 {
-    if (channel.settings.deviceType == DeviceType::MathSave)
+    if (channel.settings.deviceType == MathSaveDeviceType)
         return EvaluationClass::Stateless;
     const PreparedChannel& prepared = channel.prepared;
     if (!prepared.compiledFormula.isEmpty() && prepared.evaluationClass != EvaluationClass::Stateless)

@@ -2,7 +2,7 @@
 
 #include "common/files/file_retention_rule.h"
 #include "common/flags.h"
-#include "engine/devices/table/device_types.h"
+#include "engine/devices/table/device_id.h"
 #include "engine/project/model/channels/channel.h"
 
 #include <QHash>

@@ -15,6 +15,7 @@
 #include "engine/devices/commands/device_command_block.h"
 #include "engine/devices/connection/device_connection.h"
 #include "engine/devices/device_hooks.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/devices/texts.h"
 #include "engine/project/file/project_file.h"
 #include "engine/project/model/interfaces/measurement_control.h"

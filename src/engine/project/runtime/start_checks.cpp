@@ -12,6 +12,7 @@
 #include "engine/devices/connection/communication_test.h"
 #include "engine/devices/connection/device_connection.h"
 #include "engine/devices/table/device_table.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/devices/texts.h"
 #include "engine/project/file/texts.h"
 #include "engine/project/model/channels/channel_ops.h"

@@ -5,6 +5,7 @@
 #include "engine/devices/commands/driver_registry.h"
 #include "engine/devices/io_lists/io_lists.h"
 #include "engine/devices/table/device_table.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/devices/table/driver_settings.h"
 #include "engine/project/model/channels/channel_ops.h"
 #include "engine/project/model/channels/project_channels.h"

@@ -2,7 +2,7 @@
 
 // The recorded images of a project.
 
-#include "engine/devices/table/device_types.h"
+#include "engine/devices/table/device_id.h"
 #include "engine/thermal/thermo_view_settings.h"
 
 /// A camera of whose images the project's data may tell. It need not be in the device table any more.

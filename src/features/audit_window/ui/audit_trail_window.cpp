@@ -19,6 +19,7 @@
 #include "engine/audit/audit_trail.h"
 #include "engine/devices/commands/command_processor.h"
 #include "engine/devices/table/device_table.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/hooks/krs_client.h"
 #include "engine/project/file/file_names.h"
 #include "engine/project/queues/command_queue.h"

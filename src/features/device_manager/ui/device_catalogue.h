@@ -1,6 +1,6 @@
 #pragma once
 
-#include "engine/devices/table/device_types.h"
+#include "engine/devices/table/device_id.h"
 
-/// Lets the user pick the model of a new device from the tree of makers. `DeviceType::None` for none. GUI thread.
+/// Lets the user pick the model of a new device from the tree of makers. `NoDeviceType` for none. GUI thread.
 DeviceType SelectDeviceTypeFromCatalogue();

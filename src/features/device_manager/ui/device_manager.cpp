@@ -13,6 +13,7 @@
 #include "engine/acquisition/manager/manager_windows.h"
 #include "engine/devices/connection/communication_test.h"
 #include "engine/devices/table/device_type_rules.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/devices/texts.h"
 #include "engine/project/runtime/texts.h"
 #include "engine/settings/startup/last_settings.h"

@@ -4,7 +4,7 @@
 // cancels. With `IMPORT_HEADER_ONLY` the project has its device, channels and times, and no file is touched. Any
 // thread, as for `ImportDataFile`.
 
-#include "engine/devices/table/device_types.h"
+#include "engine/devices/table/device_id.h"
 #include "features/import/shared/import_job.h"
 
 /// DX100, DX200, MV100, MV200 and FX100.

@@ -4,6 +4,7 @@
 #include "common/files/paths.h"
 #include "common/files/texts.h"
 #include "common/time/time_text.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/project/import/texts.h"
 #include "engine/project/model/project.h"
 #include "features/import/formats/device_formats.h"

@@ -4,6 +4,7 @@
 #include "common/numbers/numeric.h"
 #include "common/texts.h"
 #include "common/time/time_zone.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/project/import/texts.h"
 #include "features/import/formats/device_formats.h"
 #include "features/import/shared/batch_notes.h"

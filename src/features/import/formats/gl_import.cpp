@@ -6,6 +6,7 @@
 #include "common/strings/characters.h"
 #include "engine/acquisition/messages/texts.h"
 #include "engine/audit/audit_trail.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/project/import/device_file_scaling.h"
 #include "engine/project/import/text_lines.h"
 #include "engine/project/import/texts.h"

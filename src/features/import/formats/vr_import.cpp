@@ -2,6 +2,7 @@
 
 #include "common/files/paths.h"
 #include "common/numbers/number_scanner.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/project/import/text_lines.h"
 #include "engine/project/import/texts.h"
 #include "engine/project/model/project.h"

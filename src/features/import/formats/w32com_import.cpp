@@ -3,6 +3,7 @@
 #include "common/numbers/number_scanner.h"
 #include "common/strings/characters.h"
 #include "common/time/time_zone.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/project/import/text_lines.h"
 #include "engine/settings/startup/startup_settings.h"
 #include "features/import/formats/device_formats.h"

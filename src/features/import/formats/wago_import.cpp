@@ -2,6 +2,7 @@
 
 #include "common/log/log.h"
 #include "common/numbers/crc16.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/project/import/text_lines.h"
 #include "features/import/formats/device_formats.h"
 #include "features/import/formats/wago_layout.h"

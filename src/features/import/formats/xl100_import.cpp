@@ -2,6 +2,7 @@
 
 #include "common/format.h"
 #include "common/numbers/number_scanner.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/project/import/texts.h"
 #include "features/import/formats/device_formats.h"
 #include "features/import/shared/recorder_project.h"

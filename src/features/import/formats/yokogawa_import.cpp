@@ -3,6 +3,7 @@
 #include "common/numbers/number_scanner.h"
 #include "common/numbers/numeric.h"
 #include "common/strings/characters.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/project/import/texts.h"
 #include "features/import/formats/device_formats.h"
 #include "features/import/shared/recorder_project.h"

@@ -25,7 +25,7 @@ struct FGFFileInfo {
     QString filePath;
     bool isReadable = false; ///< Else nothing more is known of it.
     QString serialNumber = {};
-    DeviceType deviceType = DeviceType::None;
+    DeviceType deviceType = NoDeviceType;
     TimeRange times = {};
     FGFFileState fileState = FGFFileState::FGF_FILE_NEW;
     int deviceIndex = 0; ///< of the gap that it matches

@@ -3,7 +3,7 @@
 // The file in which the devices' gaps outlast a restart. Any thread.
 
 #include "common/time/time_value.h"
-#include "engine/devices/table/device_types.h"
+#include "engine/devices/table/device_id.h"
 
 #include <QString>
 
@@ -11,7 +11,7 @@
 
 /// A time in which a device delivered no data. Its index is no part of it, since that changes when others are removed.
 struct FGFDeviceInfo {
-    DeviceType deviceType = DeviceType::None;
+    DeviceType deviceType = NoDeviceType;
     int specifier = 0;
     QString serialNumber = {};
     TimeValue gapStart = 0;

@@ -1,4 +1,5 @@
 #include "common/log/log.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/project/model/settings/project_settings.h"
 #include "features/import/libraries/advanced_file.h"
 #include "features/import/libraries/api/dxadv_file_access.h"

@@ -3,6 +3,7 @@
 #include "common/numbers/numeric.h"
 #include "common/texts.h"
 #include "common/time/time_text.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/project/import/texts.h"
 #include "engine/project/model/texts.h"
 #include "engine/project/recording/texts.h"

@@ -1,4 +1,5 @@
 #include "common/numbers/numeric.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/project/model/settings/project_settings.h"
 #include "features/import/libraries/advanced_file.h"
 #include "features/import/libraries/api/fx1k_file_access.h"

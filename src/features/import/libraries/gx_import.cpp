@@ -1,6 +1,7 @@
 #include "common/format.h"
 #include "common/log/log.h"
 #include "common/time/time_text.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/project/model/settings/project_settings.h"
 #include "features/import/libraries/api/gx_file_access.h"
 #include "features/import/libraries/file_library.h"

@@ -3,6 +3,7 @@
 #include "common/format.h"
 #include "common/log/log.h"
 #include "drivers/mx_mw/mx/texts.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/project/file/file_names.h"
 #include "engine/project/file/texts.h"
 #include "engine/settings/files/texts.h"

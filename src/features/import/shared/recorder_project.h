@@ -19,7 +19,7 @@ enum class ImportDisplayType : std::uint8_t {
 };
 
 struct RecorderDescription {
-    DeviceType type = DeviceType::None;
+    DeviceType type = NoDeviceType;
     QString serialNumber = {};
     ImportDisplayType display = ImportDisplayType::Recorder;
     bool hasColours = false;

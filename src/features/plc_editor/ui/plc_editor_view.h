@@ -1,6 +1,6 @@
 #pragma once
 
-#include "engine/devices/table/device_types.h"
+#include "engine/devices/table/device_id.h"
 #include "features/plc_editor/plc_editor.h"
 #include "toolkit/editors/sheet_editor_view.h"
 

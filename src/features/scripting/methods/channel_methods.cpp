@@ -153,7 +153,7 @@ bool AddMathChannel(CProject& project, int)
     const ConfigurationLock lock(project);
     const int uniqueId = GetNextChannelId(project);
     ChannelSettings& settings = AddChannel(project).settings;
-    settings.deviceType = DeviceType::MATH;
+    settings.deviceType = MathDeviceType;
     settings.specifier = 1;
     settings.uniqueId = uniqueId;
     settings.inputName.clear();

@@ -12,6 +12,7 @@
 #include "engine/devices/config/device_config_file.h"
 #include "engine/devices/io_lists/digital_outputs.h"
 #include "engine/devices/io_lists/io_lists.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/hooks/remote_client.h"
 #include "engine/hooks/remote_scripts.h"
 #include "engine/project/model/project.h"

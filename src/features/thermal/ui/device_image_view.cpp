@@ -7,6 +7,7 @@
 #include "drivers/kit/management/setup_transfer.h"
 #include "engine/devices/commands/command_processor.h"
 #include "engine/devices/table/device_table.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/devices/table/driver_settings.h"
 #include "engine/project/lifecycle/project_prompts.h"
 #include "features/thermal/texts.h"

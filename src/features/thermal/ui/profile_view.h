@@ -1,6 +1,6 @@
 #pragma once
 
-#include "engine/devices/table/device_types.h"
+#include "engine/devices/table/device_id.h"
 #include "engine/project/windows/live_settings.h"
 #include "features/thermal/paint/profile_chart.h"
 #include "features/thermal/window_settings.h"

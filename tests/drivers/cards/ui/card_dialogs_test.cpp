@@ -11,6 +11,7 @@
 #include "drivers/ui/driver_dialog_list.h"
 #include "engine/devices/commands/command_processor.h"
 #include "engine/devices/connection/wired_devices.h"
+#include "engine/devices/table/device_types.h"
 #include "platform/io/fixed_ports.h"
 #include "support/instrument_threads.h"
 #include "support/scan_texts.h"

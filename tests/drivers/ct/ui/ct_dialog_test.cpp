@@ -3,6 +3,7 @@
 #include "drivers/kit/management/device_editing.h"
 #include "drivers/ui/driver_dialog_list.h"
 #include "engine/devices/connection/wired_devices.h"
+#include "engine/devices/table/device_types.h"
 #include "support/test_engine.h"
 #include "support/ui/dialog_driver.h"
 

@@ -12,6 +12,7 @@
 #include "toolkit/lists/x_list_ctrl.h"
 
 #include "../dx_rig.h"
+#include "engine/devices/table/device_types.h"
 
 #include <QTreeWidget>
 

@@ -6,6 +6,7 @@
 #include "drivers/kit/thermal/ui/ir_options_dialog.h"
 #include "drivers/ui/driver_dialog_list.h"
 #include "engine/devices/config/device_config_file.h"
+#include "engine/devices/table/device_types.h"
 #include "support/child_process.h"
 #include "support/test_engine.h"
 #include "support/test_folder.h"

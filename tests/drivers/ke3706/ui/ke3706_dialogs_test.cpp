@@ -8,6 +8,7 @@
 #include "drivers/ui/driver_dialog_list.h"
 #include "engine/devices/commands/command_processor.h"
 #include "engine/devices/connection/wired_devices.h"
+#include "engine/devices/table/device_types.h"
 #include "platform/io/fixed_ports.h"
 #include "support/ke3706_instrument.h"
 #include "support/scripted_prompts.h"

@@ -5,6 +5,7 @@
 #include "drivers/kit/interface_checks.h"
 #include "drivers/kit/management/device_editing.h"
 #include "engine/devices/connection/network_links.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/project/model/interfaces/measurement_control.h"
 #include "support/audit_lines.h"
 #include "support/peers.h"

@@ -1,4 +1,5 @@
 #include "engine/devices/commands/command_processor.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/devices/table/driver_settings.h"
 #include "features/thermal/ui/device_image_view.h"
 #include "features/thermal/ui/thermal_feature.h"

@@ -7,6 +7,7 @@
 #include "engine/devices/commands/command_processor.h"
 #include "engine/devices/config/device_config_file.h"
 #include "engine/devices/config/setup_file.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/settings/startup/startup_settings.h"
 #include "platform/io/udp_socket.h"
 #include "support/peers.h"

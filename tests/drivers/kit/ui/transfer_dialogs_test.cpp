@@ -1,6 +1,7 @@
 #include "drivers/kit/texts.h"
 #include "drivers/kit/ui/commands_dialog.h"
 #include "engine/devices/connection/wired_devices.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/ftp/ftp_connection.h"
 #include "support/audit_lines.h"
 #include "support/ftp_server.h"

@@ -6,6 +6,7 @@
 #include "drivers/m300/m300_driver.h"
 #include "drivers/ui/driver_dialog_list.h"
 #include "engine/devices/commands/command_processor.h"
+#include "engine/devices/table/device_types.h"
 #include "support/m300_instrument.h"
 #include "support/scripted_prompts.h"
 #include "support/test_engine.h"

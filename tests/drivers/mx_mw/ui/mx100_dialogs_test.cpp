@@ -10,6 +10,7 @@
 #include "drivers/mx_mw/ui/mx_setup_dialog.h"
 #include "drivers/ui/driver_dialog_list.h"
 #include "engine/devices/config/device_config_file.h"
+#include "engine/devices/table/device_types.h"
 #include "support/audit_lines.h"
 #include "support/mx_rig.h"
 #include "support/scripted_prompts.h"

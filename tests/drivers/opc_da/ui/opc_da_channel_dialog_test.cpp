@@ -5,6 +5,7 @@
 #include "drivers/opc_da/ui/opc_da_channel_dialog.h"
 #include "drivers/opc_da/ui/opc_da_device_dialog.h"
 #include "engine/devices/commands/command_processor.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/hooks/remote_client.h"
 #include "support/opc_da_server.h"
 #include "support/peers.h"

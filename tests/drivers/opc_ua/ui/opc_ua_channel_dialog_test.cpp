@@ -1,6 +1,7 @@
 #include "drivers/opc/ui/invalid_data_dialog.h"
 #include "drivers/opc_ua/opc_ua_driver.h"
 #include "drivers/opc_ua/ui/opc_ua_channel_dialog.h"
+#include "engine/devices/table/device_types.h"
 #include "support/opcua_server.h"
 #include "support/scripted_prompts.h"
 #include "support/test_engine.h"

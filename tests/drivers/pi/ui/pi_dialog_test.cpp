@@ -2,6 +2,7 @@
 #include "drivers/pi/pi_driver.h"
 #include "drivers/pi/ui/pi_dialog.h"
 #include "drivers/ui/driver_dialog_list.h"
+#include "engine/devices/table/device_types.h"
 #include "support/test_engine.h"
 #include "support/ui/dialog_driver.h"
 

@@ -4,6 +4,7 @@
 #include "drivers/pyro_spot/pyro_spot_driver.h"
 #include "drivers/ui/driver_dialog_list.h"
 #include "engine/devices/connection/wired_devices.h"
+#include "engine/devices/table/device_types.h"
 #include "support/modbus_server.h"
 #include "support/test_engine.h"
 #include "support/ui/dialog_driver.h"

@@ -8,6 +8,7 @@
 #include "engine/devices/commands/command_processor.h"
 #include "engine/devices/config/device_config_file.h"
 #include "engine/devices/connection/wired_devices.h"
+#include "engine/devices/table/device_types.h"
 #include "support/audit_lines.h"
 #include "support/scripted_prompts.h"
 #include "support/test_engine.h"

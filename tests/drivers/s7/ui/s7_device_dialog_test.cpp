@@ -2,6 +2,7 @@
 #include "drivers/s7/s7_driver.h"
 #include "drivers/s7/ui/s7_device_dialog.h"
 #include "drivers/s7/ui/s7_list_ctrl.h"
+#include "engine/devices/table/device_types.h"
 #include "support/scripted_prompts.h"
 #include "support/test_engine.h"
 #include "support/test_folder.h"

@@ -9,6 +9,7 @@
 #include "drivers/smart_dac/smart_dac_driver.h"
 #include "drivers/ui/driver_dialog_list.h"
 #include "engine/devices/commands/command_processor.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/ftp/ftp_connection.h"
 #include "support/audit_lines.h"
 #include "support/ftp_server.h"

@@ -5,6 +5,7 @@
 #include "support/ui/dialog_driver.h"
 
 #include "../standard_recorder_rig.h"
+#include "engine/devices/table/device_types.h"
 
 #include <QScrollBar>
 

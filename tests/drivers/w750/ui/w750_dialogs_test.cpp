@@ -12,6 +12,7 @@
 #include "drivers/w750/w750_driver.h"
 #include "drivers/w750/w750_layout.h"
 #include "engine/devices/connection/network_links.h"
+#include "engine/devices/table/device_types.h"
 #include "platform/io/fixed_ports.h"
 #include "support/audit_lines.h"
 #include "support/scripted_prompts.h"

@@ -6,6 +6,7 @@
 #include "drivers/wits/wits_server.h"
 #include "engine/devices/commands/command_processor.h"
 #include "engine/devices/connection/wired_devices.h"
+#include "engine/devices/table/device_types.h"
 #include "support/scripted_prompts.h"
 #include "support/test_engine.h"
 #include "support/ui/dialog_driver.h"

@@ -17,6 +17,7 @@
 #include "toolkit/dialogs/select_lines_dialog.h"
 
 #include "../power_meter.h"
+#include "engine/devices/table/device_types.h"
 
 #include <QHeaderView>
 

@@ -80,7 +80,7 @@ protected:
 TEST_F(Acquisition, PollsComputesAlarmsRecordsAndReadsBack)
 {
     Channel& sum = AddTestMathChannel(*project, "X1+X2");
-    AddTestMathChannel(*project, "M3*2", DeviceType::MathSave);
+    AddTestMathChannel(*project, "M3*2", MathSaveDeviceType);
     SetAlarm(sum, "15", ALARM_ACTION_MESSAGE, "Too much").flags.Set(ALARM_FLAG_LOG);
     meter.SetValues({1, 10});
     Start();
@@ -507,7 +507,7 @@ TEST_F(Acquisition, ShortIntervalsKeepTheirGridAndCatchUpFiftySecondsAtMost)
 
 TEST_F(Acquisition, SavesTheMeansOfEachInterval)
 {
-    AddTestMathChannel(*project, "X1*2", DeviceType::MathSave);
+    AddTestMathChannel(*project, "X1*2", MathSaveDeviceType);
     project->settings.reduction = {
         .type = ReductionType::Controlled, .intervalSaving = true, .interval = 3, .saveMeans = true};
     Start();
@@ -870,7 +870,7 @@ TEST_F(Acquisition, RecordsBetweenItsTriggers)
 {
     project->settings.triggers = {{.threshold = 5, .kind = TriggerKind::Start},
                                   {.threshold = 20, .kind = TriggerKind::Stop}};
-    AddTestMathChannel(*project, "DS", DeviceType::MathSave);
+    AddTestMathChannel(*project, "DS", MathSaveDeviceType);
     Start();
     Scan({1, 6});
     ASSERT_EQ(TheCommandQueue().Commands().back().code, MF_CMD_TRIGGER_STOP);

@@ -4,6 +4,7 @@
 #include "common/system/program_state.h"
 #include "engine/devices/ports/network.h"
 #include "engine/devices/table/device_table.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/hooks/automatic_actions.h"
 #include "engine/hooks/remote_client.h"
 #include "engine/hooks/remote_server.h"

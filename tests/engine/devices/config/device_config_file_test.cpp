@@ -1,6 +1,7 @@
 #include "engine/devices/config/device_config_file.h"
 
 #include "engine/devices/ports/xcom.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/devices/table/driver_settings.h"
 #include "support/file_size_limit.h"
 #include "support/scripted_prompts.h"

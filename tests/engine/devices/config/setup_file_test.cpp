@@ -1,6 +1,7 @@
 #include "engine/devices/config/setup_file.h"
 
 #include "common/files/files.h"
+#include "engine/devices/table/device_types.h"
 #include "support/scripted_prompts.h"
 #include "support/test_devices.h"
 #include "support/test_folder.h"

@@ -6,6 +6,7 @@
 #include "engine/devices/device_hooks.h"
 #include "engine/devices/last_device_error.h"
 #include "engine/devices/ports/xcom.h"
+#include "engine/devices/table/device_types.h"
 #include "support/test_clock.h"
 #include "wired_devices.h"
 

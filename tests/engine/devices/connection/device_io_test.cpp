@@ -4,6 +4,7 @@
 #include "engine/devices/connection/device_connection.h"
 #include "engine/devices/connection/record_port.h"
 #include "engine/devices/ports/xgpib.h"
+#include "engine/devices/table/device_types.h"
 #include "platform/library.h"
 #include "support/test_clock.h"
 #include "support/test_folder.h"

@@ -5,6 +5,7 @@
 #include "engine/audit/audit_trail.h"
 #include "engine/devices/connection/communication_test.h"
 #include "engine/devices/device_hooks.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/hooks/remote_client.h"
 #include "support/scripted_prompts.h"
 #include "wired_devices.h"

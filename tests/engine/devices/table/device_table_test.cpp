@@ -1,4 +1,5 @@
 #include "engine/devices/table/device_gaps.h"
+#include "engine/devices/table/device_types.h"
 #include "support/test_devices.h"
 
 #include <gtest/gtest.h>

@@ -1,5 +1,6 @@
 #include "full_project.h"
 
+#include "engine/devices/table/device_types.h"
 #include "engine/project/scan/scan_devices.h"
 #include "engine/project/tokens/variables.h"
 #include "support/test_project.h"

@@ -2,6 +2,7 @@
 
 #include "common/strings/stored_text.h"
 #include "common/system/program_folders.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/project/file/project_text.h"
 #include "engine/project/file/sections/sections.h"
 #include "engine/project/model/state/recorded_data.h"

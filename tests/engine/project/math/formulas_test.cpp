@@ -338,7 +338,7 @@ TEST_F(Formulas, AWindowGrowsWhenScansComeFasterThanPlanned)
 TEST_F(Formulas, RecordedDataHasItsOwnStateAndTakesStoredMathAsItIs)
 {
     Start({"SUM(X1)", "SUM(X1*10)+SOURCE"});
-    project->channels[3].settings.deviceType = DeviceType::MathSave;
+    project->channels[3].settings.deviceType = MathSaveDeviceType;
     Expect({1, 1}, {10, 20});
 
     MathStateSet own = project->math.prepared;
@@ -383,7 +383,7 @@ TEST_F(Formulas, WhatIsNotRecordedDoesNotCount)
 {
     // A register that a stored channel sets, and what a device puts beside an invalid status.
     Start({"RS1(X1)", "R1", "PID(X2,0,1,0,0,-99,99,0,50,X1)"});
-    project->channels[3].settings.deviceType = DeviceType::MathSave;
+    project->channels[3].settings.deviceType = MathSaveDeviceType;
     MathStateSet own = project->math.prepared;
     RecordedChannels channels = CopyForReading(*project);
     for (const int position : {0, 1, 3})

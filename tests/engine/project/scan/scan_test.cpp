@@ -1,4 +1,5 @@
 #include "engine/devices/io_lists/io_lists.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/project/model/interfaces/measurement_control.h"
 #include "engine/project/model/state/auto_file_state.h"
 #include "engine/project/model/state/daf_state.h"

@@ -87,7 +87,7 @@ TEST_F(ExportDialogs, ChannelsThatAreInsertedWhileTheDialogIsOpenChangeNotWhatIs
     Record(0, 2);
     project->channels[2].settings.display.Clear(DisplayFlag::Export);
     user.OnDialog([this](QWidget& dialog) {
-        const auto math = [](int) { return Channel{.settings = {.deviceType = DeviceType::MATH, .uniqueId = 9}}; };
+        const auto math = [](int) { return Channel{.settings = {.deviceType = MathDeviceType, .uniqueId = 9}}; };
         EXPECT_TRUE(InsertProjectChannels(*project, 0, 1, math));
         Prepare();
         Click(dialog, ExportDialog::IdCsv);

@@ -5,6 +5,7 @@
 #include "drivers/w750/w750_driver.h"
 #include "engine/devices/commands/command_processor.h"
 #include "engine/devices/connection/network_links.h"
+#include "engine/devices/table/device_types.h"
 #include "features/plc_editor/ui/plc_canvas.h"
 #include "features/plc_editor/ui/plc_editor_frame.h"
 #include "features/plc_editor/ui/plc_settings_dialog.h"

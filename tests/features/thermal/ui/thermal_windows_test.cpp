@@ -5,6 +5,7 @@
 #include "drivers/kit/management/device_editing.h"
 #include "drivers/kit/management/setup_transfer.h"
 #include "engine/devices/commands/command_processor.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/devices/table/driver_settings.h"
 #include "engine/hooks/plugin_hooks.h"
 #include "engine/project/alarms/current_alarms.h"

@@ -9,6 +9,7 @@
 #include "drivers/mx_mw/mx/ui/texts.h"
 #include "engine/devices/ports/network.h"
 #include "engine/devices/table/device_type_rules.h"
+#include "engine/devices/table/device_types.h"
 #include "toolkit/lists/dialogs/list_view_selection.h"
 #include "toolkit/style/icons.h"
 

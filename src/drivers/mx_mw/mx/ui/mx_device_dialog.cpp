@@ -15,6 +15,7 @@
 #include "drivers/mx_mw/mx/ui/texts.h"
 #include "drivers/mx_mw/ui/mx_setup_dialog.h"
 #include "engine/devices/device_messages.h"
+#include "engine/devices/table/device_types.h"
 
 DialogMXConfig::DialogMXConfig(int deviceIndex)
     : DeviceDialog(GetDeviceTypeName(GetDevice(deviceIndex).type), deviceIndex),

@@ -9,6 +9,7 @@
 #include "common/texts.h"
 #include "engine/devices/commands/command_processor.h"
 #include "engine/devices/table/device_table.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/hooks/remote_client.h"
 #include "engine/project/dataops/data_operations.h"
 #include "engine/project/dataops/texts.h"

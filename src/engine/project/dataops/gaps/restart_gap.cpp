@@ -7,6 +7,7 @@
 #include "common/time/clock.h"
 #include "common/time/time_text.h"
 #include "engine/devices/table/device_table.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/hooks/file_import.h"
 #include "engine/project/dataops/autofiles/auto_file_list.h"
 #include "engine/project/dataops/gaps/gap_projects.h"

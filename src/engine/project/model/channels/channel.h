@@ -107,5 +107,5 @@ struct alignas(CacheLine) Channel {
     /// MATH or MATHSAVE.
     bool IsMath() const { return IsMathDeviceType(settings.deviceType); }
     /// Has a slot in the data file: every kind but MATH.
-    bool IsStored() const { return settings.deviceType != DeviceType::MATH; }
+    bool IsStored() const { return settings.deviceType != MathDeviceType; }
 };

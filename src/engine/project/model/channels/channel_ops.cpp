@@ -3,6 +3,7 @@
 #include "common/numbers/number_text.h"
 #include "common/numbers/value_format.h"
 #include "engine/devices/table/device_table.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/devices/texts.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/project_locks.h"

@@ -2,7 +2,7 @@
 
 #include "common/flags.h"
 #include "common/geometry/color.h"
-#include "engine/devices/table/device_types.h"
+#include "engine/devices/table/device_id.h"
 #include "engine/project/model/channels/alarm_level.h"
 
 #include <QString>

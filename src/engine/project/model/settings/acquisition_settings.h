@@ -1,7 +1,7 @@
 #pragma once
 
 #include "common/time/time_value.h"
-#include "engine/devices/table/device_types.h"
+#include "engine/devices/table/device_id.h"
 
 #include <QString>
 

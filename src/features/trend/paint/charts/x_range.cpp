@@ -1,6 +1,7 @@
 #include "features/trend/paint/charts/x_range.h"
 
 #include "common/time/clock.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/project/model/project.h"
 #include "engine/project/scan/time_base.h"
 #include "engine/settings/program/settings.h"

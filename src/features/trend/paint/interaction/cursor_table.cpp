@@ -59,7 +59,7 @@ CursorTable::CursorTable(const GraphState& state, const QPainter& painter)
       m_cell(GetCharCellSize(painter))
 {
     std::erase_if(m_channels, [](const Channel* channel) {
-        return channel->settings.deviceType == DeviceType::MATH && channel->settings.formula.isEmpty();
+        return channel->settings.deviceType == MathDeviceType && channel->settings.formula.isEmpty();
     });
     const auto widen = [&](int& width, const QString& content, const Text& header) {
         if (!content.isEmpty())

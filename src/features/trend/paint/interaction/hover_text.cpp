@@ -50,7 +50,7 @@ QString ChannelLine(const Channel& channel, Flags<CurveInfo> wanted)
         parts << GetChannelDeviceName(channel);
     if (wanted.Has(CurveInfo::ChannelNumber))
         parts << Format("%03d", channel.number);
-    const bool namedByDevice = channel.settings.deviceType == DeviceType::MATH && wanted.Has(CurveInfo::Device);
+    const bool namedByDevice = channel.settings.deviceType == MathDeviceType && wanted.Has(CurveInfo::Device);
     if (wanted.Has(CurveInfo::Name) && !namedByDevice)
         parts << (wanted.Has(CurveInfo::ChannelNumber) ? "/ " : "") + GetSourceName(channel);
     return parts.join(u' ');

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "engine/devices/table/device_types.h"
+#include "engine/devices/table/device_id.h"
 #include "engine/project/windows/stat_view_settings.h"
 #include "features/analysis/statistics/statistic_job.h"
 #include "toolkit/frames/x_view.h"

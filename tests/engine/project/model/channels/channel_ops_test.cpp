@@ -55,7 +55,7 @@ TEST(ChannelOps, MostImportantActiveLevelGivesTheColour)
 TEST(ChannelOps, NamesItsDeviceAndSource)
 {
     const auto project = MakeTestProject(3);
-    const Channel& math = AddTestMathChannel(*project, "1", DeviceType::MathSave);
+    const Channel& math = AddTestMathChannel(*project, "1", MathSaveDeviceType);
     EXPECT_EQ(GetDeviceName(project->channels[0]), "MODBUS - 1");
     EXPECT_FALSE(IsInputAvailable(project->channels[0]));
 

@@ -1,5 +1,6 @@
 #include "engine/project/model/channels/project_channels.h"
 
+#include "engine/devices/table/device_types.h"
 #include "engine/project/model/channels/default_colors.h"
 #include "engine/settings/program/base_config_info.h"
 #include "engine/settings/program/settings.h"

@@ -1,3 +1,4 @@
+#include "engine/devices/table/device_types.h"
 #include "engine/project/file/project_file.h"
 #include "engine/project/lifecycle/project_lifecycle.h"
 #include "engine/project/scan/scan_devices.h"
