@@ -5,6 +5,7 @@
 #include "toolkit/paint/qt_geometry.h"
 
 #include <QGridLayout>
+#include <QMimeData>
 #include <QStandardItemModel>
 
 #include <memory>
@@ -105,6 +106,14 @@ Field<QPlainTextEdit> Form::MultiLine(int id, const UiText& label, Bound<QString
         {
             const int margins = 2 * (frameWidth() + qRound(document()->documentMargin()));
             return {QPlainTextEdit::sizeHint().width(), m_lines * fontMetrics().lineSpacing() + margins};
+        }
+
+    protected:
+        /// Keys, menu and mouse all paste through here. Qt ends the program for a clipboard that offers nothing.
+        void insertFromMimeData(const QMimeData* source) override
+        {
+            if (source && !source->formats().isEmpty())
+                QPlainTextEdit::insertFromMimeData(source);
         }
 
     private:

@@ -1,6 +1,8 @@
 #include "support/ui/dialog_driver.h"
 #include "toolkit/dialogs/x_dialog.h"
 
+#include <QClipboard>
+#include <QMimeData>
 #include <QTabWidget>
 #include <QTest>
 
@@ -188,6 +190,19 @@ TEST(Form, KeyboardStartsInTheFirstUsableFieldAndReachesTheButtonsLast)
         Press(dialog, Qt::Key_Tab);
     }
     EXPECT_EQ(order, (std::vector<int>{IdB, IdC, IdD, IdE, IdOk, IdCancel, IdB}));
+}
+
+TEST(Form, TextOfSeveralLinesTakesAPasteAndBearsAnEmptyClipboard)
+{
+    QString text = "1";
+    XDialog dialog;
+    QPlainTextEdit& edit = *dialog.Body().MultiLine(IdA, "Text", text);
+    edit.selectAll();
+    edit.cut();
+    edit.paste();
+    QGuiApplication::clipboard()->setMimeData(new QMimeData);
+    edit.paste();
+    EXPECT_EQ(edit.toPlainText(), "1");
 }
 
 } // namespace
