@@ -85,7 +85,7 @@ Features::Features()
     Keep(RegisterPrintLayouts());
     Keep(RegisterPlcEditor());
     Keep(RegisterPrintQueue());
-    Keep(RegisterRemoteLink(IsServiceConnectionOpen));
+    Keep(RegisterRemoteLink({IsServiceConnectionOpen, ReadServicePort, PublishServicePort}));
     RegisterCentralServerSettings();
     Keep(RegisterModemConnection());
 

@@ -1037,6 +1037,18 @@ TEST_F(RemoteLink, TheCompanionLoadsStartsAndWatchesAProjectOfTheService)
     EXPECT_EQ(service->Terminate(), 0);
 }
 
+TEST_F(RemoteLink, OfTwoServicesOnOneComputerADesktopJoinsThatOfItsFolder)
+{
+    StartService();
+    const ExampleFolder other("0.05", {"--port", QString::number(port)}, "other");
+    StartSecondService(other);
+    StartDesktop(other.keyFile);
+    ASSERT_TRUE(Soon([] { return Connected<RemoteClient>().IsCompanionConnected(); }));
+    const ManagedProjects running = ManagerCommands(LocalServiceConnection).ReadRunningProjects();
+    ASSERT_EQ(running.size(), 1);
+    EXPECT_EQ(running.front().path, other.Path("Demo.pro"));
+}
+
 TEST_F(RemoteLink, TheCompanionStartsABatchSessionThatItHasJustMade)
 {
     StartService();

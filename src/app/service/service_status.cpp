@@ -47,6 +47,7 @@ struct SessionState {
 struct Publisher {
     std::mutex lock;
     platform::SharedTextBlock block;
+    platform::SharedTextBlock port;
     QString stateText;
     std::optional<SessionState> session; ///< as published
     QString lastMessage;
@@ -65,6 +66,12 @@ Publisher& ThePublisher()
 QString ConnectionName()
 {
     return NameForWorkFolder("ZELKServiceConnection9");
+}
+
+/// Apart from the states, as some of them take the whole text.
+QString PortName()
+{
+    return NameForWorkFolder("ZELKServicePort9");
 }
 
 void WriteWhenDue(Publisher& publisher)
@@ -130,6 +137,7 @@ void CloseServiceConnection()
 {
     const std::scoped_lock lock(ThePublisher().lock);
     ThePublisher().block.Close();
+    ThePublisher().port.Close();
 }
 
 void SetServiceStateText(const QString& text)
@@ -173,6 +181,15 @@ void RequestCompanionRefresh()
     publisher.latestWritten = false;
 }
 
+void PublishServicePort(int port)
+{
+    if (!IsServiceMode())
+        return;
+    const std::scoped_lock lock(ThePublisher().lock);
+    if (!ThePublisher().port.Create(PortName()) || !ThePublisher().port.Write(FormatBytes("%d", port)))
+        WriteTraceText("The service's port could not be published.");
+}
+
 void FlushServiceStatus()
 {
     const std::scoped_lock lock(ThePublisher().lock);
@@ -184,6 +201,12 @@ void FlushServiceStatus()
 bool IsServiceConnectionOpen()
 {
     return platform::SharedTextBlock().Open(ConnectionName());
+}
+
+int ReadServicePort()
+{
+    platform::SharedTextBlock block;
+    return block.Open(PortName()) ? block.Read().toInt() : 0;
 }
 
 ServiceStatus ReadServiceStatus()

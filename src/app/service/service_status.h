@@ -26,6 +26,8 @@ void SetServiceMessageText(const QString& text);
 void PublishServiceStatus();
 /// Asks the desktop instance to refresh its bars. The state is published again two seconds later.
 void RequestCompanionRefresh();
+/// Where this service's own desktop reaches it, 0 for nowhere.
+void PublishServicePort(int port);
 /// For the main tick: writes what had to wait.
 void FlushServiceStatus();
 
@@ -39,7 +41,10 @@ struct ServiceStatus {
     QString message;
 };
 
+/// Any thread.
 bool IsServiceConnectionOpen();
+/// As this working folder's service has published it, 0 without one. Any thread.
+int ReadServicePort();
 ServiceStatus ReadServiceStatus();
 /// Once a second while this instance is the service's companion: connects to it and shows its state.
 void SyncWithService();

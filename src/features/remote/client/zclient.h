@@ -77,6 +77,8 @@ public:
     std::uint64_t AlarmVersion() const { return m_alarmVersion; }
     bool IsOutputSet(int connection, const QString& name) const;
 
+    /// Where the service of this working folder listens, 0 without one. Any thread; set before it is used.
+    std::function<int()> servicePort = [] { return 0; };
     /// Where projects are made and opened; nothing until that has been chosen.
     std::atomic<std::optional<int>> projectServer{};
     /// The server that has last asked for a script.

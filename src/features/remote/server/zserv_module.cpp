@@ -5,6 +5,7 @@
 #include "common/log/log.h"
 #include "common/strings/stored_text.h"
 #include "common/system/gui_call.h"
+#include "common/system/program_state.h"
 #include "common/texts.h"
 #include "engine/project/model/open_projects.h"
 #include "engine/project/model/project.h"
@@ -27,6 +28,7 @@ using namespace std::chrono_literals;
 constexpr int ServerTraceCategory = 1300;
 constexpr std::size_t MostClients = 100;
 const QString Loopback = QStringLiteral("127.0.0.1");
+constexpr int AnyFreePort = 0;
 constexpr auto StopPoll = 20ms;
 /// The threads of clients that have gone are dropped then at the latest.
 constexpr auto LongestAccept = 10s;
@@ -259,24 +261,31 @@ void ZServModule::StartListener()
     if (!m_listeners.empty() || !IsDataAcquisitionServer())
         return;
     const QString address = Startup()->listenAddress;
-    ListenAt(address);
+    const int port = Settings()->remote.port;
+    int localPort = ListenAt(address, port);
     // That is where the service's desktop and tunnels look for it.
     if (address != u"0.0.0.0" && address != Loopback)
-        ListenAt(Loopback);
+        localPort = ListenAt(Loopback, port);
+    // Another user's service may have the port. The desktop of this one finds it at any.
+    if (localPort == 0 && IsServiceMode())
+        localPort = ListenAt(Loopback, AnyFreePort);
+    m_publishPort(localPort);
 }
 
-void ZServModule::ListenAt(const QString& address)
+int ZServModule::ListenAt(const QString& address, int port)
 {
     platform::TcpListener listener;
-    if (!listener.Listen(address, Settings()->remote.port)) {
+    if (!listener.Listen(address, port)) {
         TraceCategory(ServerTraceCategory, "ZSERV server bind error!");
         AddDeviceMessage(MessageKind::RemoteServerPortError);
-        return;
+        return 0;
     }
     TraceCategory(ServerTraceCategory, "ZSERV server running!");
+    const int taken = listener.Port();
     m_listeners.emplace_back([this, listener = std::move(listener)](const std::stop_token& stop) mutable {
         Guarded("ZServListenThread", [&] { ZServListenThread(listener, stop); });
     });
+    return taken;
 }
 
 void ZServModule::StopListener()

@@ -26,7 +26,12 @@ struct ServerPrinters {
 /// Made on the GUI thread.
 class ZServModule final : public RemoteServer {
 public:
-    explicit ZServModule(ServerPrinters printerAccess = {}) : printers(std::move(printerAccess)) {}
+    /// `publishPort` is told at which port the server listens for this computer itself, 0 for none.
+    explicit ZServModule(
+        ServerPrinters printerAccess = {}, std::function<void(int)> publishPort = [](int) {})
+        : printers(std::move(printerAccess)), m_publishPort(std::move(publishPort))
+    {
+    }
     ~ZServModule() override { StopListener(); }
 
     int ZServFindClient(RemoteRequester requester) override;
@@ -68,7 +73,8 @@ public:
 private:
     using Client = std::shared_ptr<ZServConnectionInfo>;
 
-    void ListenAt(const QString& address);
+    /// The port, or 0 when it is taken.
+    int ListenAt(const QString& address, int port);
     void ZServListenThread(platform::TcpListener& listener, const std::stop_token& stop);
     void RemoveClient(const Client& client);
     void NoteChannelTexts(const RemotePayload& sent);
@@ -88,5 +94,6 @@ private:
     /// By project, the clients that were told to close it and are to open it again. GUI thread.
     std::map<QUuid, std::vector<int>> m_reopening;
     QObject m_guiContext;
+    const std::function<void(int)> m_publishPort;
     std::vector<std::jthread> m_listeners;
 };

@@ -408,9 +408,15 @@ QStringList ListPrinters()
 }
 
 struct RemoteLink {
-    explicit RemoteLink(std::function<bool()> isServiceRunning) : link(parts, std::move(isServiceRunning)) {}
+    explicit RemoteLink(ServiceContact service)
+        : server({ListPrinters, [](const QString& name) { ThePrinters().SetDefaultPrinter(name); }},
+                 std::move(service.publishPort)),
+          link(parts, std::move(service.isRunning))
+    {
+        parts.client.servicePort = std::move(service.readPort);
+    }
 
-    ZServModule server{{ListPrinters, [](const QString& name) { ThePrinters().SetDefaultPrinter(name); }}};
+    ZServModule server;
     ClientParts parts;
     ClientLink link;
     ClientCommands commands{parts};
@@ -433,7 +439,7 @@ struct RemoteLink {
 
 } // namespace
 
-std::shared_ptr<void> RegisterRemoteLink(std::function<bool()> isServiceRunning)
+std::shared_ptr<void> RegisterRemoteLink(ServiceContact service)
 {
-    return std::make_shared<RemoteLink>(std::move(isServiceRunning));
+    return std::make_shared<RemoteLink>(std::move(service));
 }

@@ -3,6 +3,12 @@
 #include <functional>
 #include <memory>
 
-/// Connects the remote server and the remote client for as long as the result lives. `isServiceRunning` tells, on any
-/// thread, whether a service works on this working folder.
-std::shared_ptr<void> RegisterRemoteLink(std::function<bool()> isServiceRunning);
+/// How a service and the desktop program on the same working folder find each other. Any thread.
+struct ServiceContact {
+    std::function<bool()> isRunning;
+    std::function<int()> readPort; ///< at which it listens, 0 without one
+    std::function<void(int port)> publishPort;
+};
+
+/// Connects the remote server and the remote client for as long as the result lives.
+std::shared_ptr<void> RegisterRemoteLink(ServiceContact service);
