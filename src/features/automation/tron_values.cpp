@@ -160,9 +160,10 @@ bool SetChannelText(TronCall& call)
     // Each is one line of the project file.
     const QString text = call.Text("text").replace('\r', ' ').replace('\n', ' ');
     const auto change = [&](ChannelSettings& settings) {
-        if (kind == UnitText)
+        if (kind == UnitText) {
             settings.unit = text.left(MaxUnitLength);
-        else if (kind == TagText)
+            settings.options.Clear(ChannelOption::UnitFromDevice); // it is no longer the instrument's
+        } else if (kind == TagText)
             settings.tag = text.left(MaxTagLength);
         else if (kind == CommentText)
             settings.comment = text.left(MaxCommentLength);

@@ -391,6 +391,7 @@ TEST_F(Scripts, FindAServicesProjectUnderItsPathThoughItsDesktopShowsItFromACopy
 TEST_F(Scripts, SettersReadBackWithinTheirLimits)
 {
     project->settings.alarms.actions.resize(3);
+    project->channels[0].settings.options.Set(ChannelOption::UnitFromDevice);
     const std::pair<const char*, const char*> cases[] = {
         {"SetChannelUnit(1, \"a\" & vbLf & \"bcdefghijk\") & GetChannelUnit(1)", "1a bcdefghi"},
         {"SetChannelDP(1, 8) & SetChannelDP(1, 2) & GetChannelDP(1) & SetChannelDP(1, -1) & GetChannelDP(1)", "0121-1"},
@@ -420,6 +421,8 @@ TEST_F(Scripts, SettersReadBackWithinTheirLimits)
     for (const auto& [expression, expected] : cases)
         EXPECT_EQ(Value(expression), expected) << expression;
     EXPECT_TRUE(project->channels[0].settings.levels[8].flags.Has(ALARM_FLAG_LOG));
+    // The next start would otherwise put the instrument's unit back.
+    EXPECT_FALSE(project->channels[0].settings.options.Has(ChannelOption::UnitFromDevice));
 }
 
 TEST_F(Scripts, InitMathKeepsTheSumsOfARunningMeasurement)

@@ -66,7 +66,7 @@ TEST(VBScript, OperatorsPromoteRoundAndCompareBySubtype)
         {"CCur(0.0005) * CCur(0.5)", "Currency 0.0002"}, {"True + True", "Integer -2"}, {"Empty + Empty", "Integer 0"},
         {"\"1\" + \"2\"", "String 12"}, {"\"1\" + 2", "Double 3"}, {"\"a\" + 2", "!13"}, {"Null + 1", "Null"},
         {"Null & \"a\"", "String a"}, {"4 / 2", "Double 2"}, {"1 / 0", "!11"}, {"0 / 0", "!6"}, {"7.5 \\ 2", "Long 4"},
-        {"-7 Mod 3", "Integer -1"}, {"-2 ^ 2", "Double -4"}, {"2 ^ -1", "Double 0.5"}, {"2 ^ 3 ^ 2", "Double 64"}, {"(-8) ^ 0.5", "!5"},
+        {"-7 Mod 3", "Integer -1"}, {"-2 ^ 2", "Double 4"}, {"2 ^ -1", "Double 0.5"}, {"2 ^ 3 ^ 2", "Double 64"}, {"(-8) ^ 0.5", "!5"},
         {"1 + 2 * 3 & 4", "String 74"}, {"Not 1 = 2 And 3 > 2", "Boolean True"}, {"6 And 3", "Integer 2"},
         {"Not CByte(1)", "Byte 254"}, {"Null And False", "Boolean False"}, {"Null Or False", "Null"},
         {"False Imp Null", "Boolean True"}, {"&HFFFF", "Integer -1"}, {"&HFFFF&", "Long 65535"}, {"&O17", "Integer 15"},
@@ -133,6 +133,9 @@ TEST(VBScript, ErrorsNameTheirPlaceAndAreResumedPerProcedure)
     ExpectOutputs({
         {"Sub S\n  x = 1 / 0\n  Say \"no\"\nEnd Sub\nOn Error Resume Next\nS\nSay Err.Number & Err.Description\nOn Error GoTo 0\nSay Err\nS", "11Division by zero|0!11@2:3"},
         {"Sub S : On Error Resume Next : Err.Raise vbObjectError + 1, \"me\", \"bad\" : End Sub\nS : Say Hex(Err) & Err.Source\nx = y(1)", "80040001me!13@3:1"},
+        {"On Error Resume Next\nFor i = 1 To 1 / 0 : Say \"for\" : Next\nFor Each e In 1 : Say \"each\" : Next\n"
+         "With 1 / 0 : Say \"with\" : End With\nSelect Case 1 : Case 1 / 0 : Say \"case\" : Case 1 : Say \"no\" : End Select",
+         "for|each|with|case"},
         {"On Error Resume Next\nIf 1 / 0 Then Say \"then\"\nExecute \"If\" : Say Err.Number", "then|1023"},
         {"Set o = Nothing\no.Add 1", "!91@2:1"}, {"Option Explicit\nDim a\n b = 1", "!500@3:2"}, {"Say 1\nIf x Say", "!1017@2:6"}, {"x = \"a", "!1033@1:7"},
         {"Say(1, 2)", "!1044@1:10"}, {"Dim a, a", "!1041@1:8"}, {"Exit For", "!1039@1:6"}, {"Set o = 1", "!424@1:1"},

@@ -101,8 +101,8 @@ private:
             Add("Channel %d, YMin: %g (%g)", m_new.displayLow, m_old.displayLow);
         if (!IsNearlyEqual(m_new.displayHigh, m_old.displayHigh))
             Add("Channel %d, YMax: %g (%g)", m_new.displayHigh, m_old.displayHigh);
-        NoteIf(m_new.decimals != m_old.decimals || m_new.automaticDecimals != m_old.automaticDecimals,
-               "Format changed");
+        // Not whether they are automatic: a configuration window fixes that for channels with data, by itself.
+        NoteIf(m_new.decimals != m_old.decimals, "Format changed");
         NoteIf(m_new.display != m_old.display, "Output settings changed");
         NoteIf(m_new.marker != m_old.marker, "Marker changed");
     }

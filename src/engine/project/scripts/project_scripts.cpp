@@ -38,6 +38,12 @@ std::optional<QByteArray> Unpack(const QString& path)
     return content;
 }
 
+void ReportRefusal(const QString& path, const char* reason)
+{
+    WriteTrace(path, reason);
+    AddDeviceMessage(MessageKind::ScriptError, Format("%s: %s", path, reason));
+}
+
 /// Never null, which would mean "not loaded".
 QString WithUniformLineEnds(QByteArray content)
 {
@@ -115,9 +121,9 @@ std::optional<QString> LoadScriptFile(const QString& path, bool quiet, bool requ
     if (content->startsWith(ProtectedSignature)) {
         content = Unpack(path);
         if (!content)
-            WriteTrace(path, "Unable to load script");
+            ReportRefusal(path, "Unable to load script");
     } else if (requireProtected || Settings()->auditTrailFlags.Has(AuditTrailFlag::OnlyEncipheredScripts)) {
-        WriteTrace(path, "Script file must be encrypted");
+        ReportRefusal(path, "Script file must be encrypted");
         content.reset();
     }
     return content ? std::optional(WithUniformLineEnds(*content)) : std::nullopt;

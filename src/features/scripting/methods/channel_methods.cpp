@@ -56,6 +56,15 @@ bool SetText(CProject& project, Channel& channel, const QString& text)
     return ChangeChannel(project, channel, [&](ChannelSettings& own) { own.*Field = InOneLine(text.left(Longest)); });
 }
 
+/// From then on it is no longer that of the instrument.
+bool SetChannelUnit(CProject& project, Channel& channel, const QString& unit)
+{
+    return ChangeChannel(project, channel, [&](ChannelSettings& own) {
+        own.unit = InOneLine(unit.left(MaxUnitLength));
+        own.options.Clear(ChannelOption::UnitFromDevice);
+    });
+}
+
 template <double ChannelSettings::*End>
 bool SetScale(CProject& project, Channel& channel, float value)
 {
@@ -293,7 +302,7 @@ constexpr ScriptMethod Table[] = {
     Method<GetChannelDeviceName>("GetChannelDevice"),
     Method<SetText<&S::tag, MaxTagLength>>("SetChannelTag"),
     Method<SetText<&S::comment, MaxCommentLength>>("SetChannelComment"),
-    Method<SetText<&S::unit, MaxUnitLength>>("SetChannelUnit"),
+    SCRIPT_METHOD(SetChannelUnit),
     Method<SetScale<&S::displayHigh>>("SetChannelMaxScale"),
     Method<SetScale<&S::displayLow>>("SetChannelMinScale"),
     Method<SetChoice<&S::dataMode, DataMode::Hold>>("SetChannelDataMode"),

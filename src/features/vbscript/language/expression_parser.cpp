@@ -130,16 +130,16 @@ Expression* ExpressionParser::ParseLevel(int lowest)
     }
 }
 
-// A sign binds more weakly than a power, and more strongly than the rest: -2 ^ 2 is -4.
+// A sign binds more strongly than any operator: -2 ^ 2 is 4.
 Expression* ExpressionParser::ParseOperand()
 {
     const Nesting nesting(*this);
     if (Accept("not"))
         return m_program.Make<Unary>(Not, ParseLevel(Comparing));
     if (Accept("-"))
-        return m_program.Make<Unary>(Negate, ParseLevel(Exponent));
+        return m_program.Make<Unary>(Negate, ParseOperand());
     if (Accept("+"))
-        return m_program.Make<Unary>(nullptr, ParseLevel(Exponent));
+        return m_program.Make<Unary>(nullptr, ParseOperand());
     if (Peek().kind == Token::Kind::Literal)
         return m_program.Make<Literal>(Take().value);
     if (const std::optional<Value> value = KeywordValue(Peek())) {

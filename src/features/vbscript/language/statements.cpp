@@ -37,6 +37,20 @@ bool Holds(Expression& condition, Position position, Frame& frame, bool afterErr
     }
 }
 
+/// Evaluates what stands before a body. False after an error from which the procedure resumes: the next statement of
+/// the text is then the body's first.
+template <class Head>
+bool RunHead(const Statement& statement, Frame& frame, Head head)
+{
+    try {
+        head();
+        return true;
+    } catch (Error& error) {
+        HandleError(error, statement.position, frame);
+        return false;
+    }
+}
+
 Value& VariableOf(NameUse& name, Frame& frame)
 {
     Value* variable = name.Variable(frame);
@@ -123,7 +137,8 @@ Flow SelectStatement::Run(Frame& frame)
         return Compare(value, other, {subject->IsLiteral(), convertible && candidate->IsLiteral()}) == 0;
     };
     for (const Case& branch : cases) {
-        if (branch.values.empty() || std::ranges::any_of(branch.values, matches))
+        bool chosen = branch.values.empty();
+        if (!RunHead(*this, frame, [&] { chosen = chosen || std::ranges::any_of(branch.values, matches); }) || chosen)
             return RunBlock(branch.body, frame);
     }
     return Flow::Next;
@@ -142,9 +157,17 @@ Flow LoopStatement::Run(Frame& frame)
 
 Flow ForStatement::Run(Frame& frame)
 {
-    Value value = LoopNumber(*first, frame);
-    const Value limit = LoopNumber(*last, frame);
-    const Value stride = step ? LoopNumber(*step, frame) : Value(std::int16_t{1});
+    Value value;
+    Value limit;
+    Value stride(std::int16_t{1});
+    if (!RunHead(*this, frame, [&] {
+            value = LoopNumber(*first, frame);
+            limit = LoopNumber(*last, frame);
+            stride = step ? LoopNumber(*step, frame) : stride;
+        })) {
+        const Flow flow = RunBlock(body, frame);
+        return flow == Flow::ExitFor ? Flow::Next : flow;
+    }
     const int beyond = ToDouble(stride) < 0 ? -1 : 1;
     for (;; value = Add(counter->Evaluate(frame), stride)) {
         frame.runtime.CheckStop();
@@ -158,11 +181,17 @@ Flow ForStatement::Run(Frame& frame)
 
 Flow ForEachStatement::Run(Frame& frame)
 {
-    Value items = group->Evaluate(frame);
-    if (items.Is(Type::Object))
-        items = ToObject(items).Items();
-    if (!items.Is(Type::Array))
-        Raise(Fault::NotACollection);
+    Value items;
+    if (!RunHead(*this, frame, [&] {
+            items = group->Evaluate(frame);
+            if (items.Is(Type::Object))
+                items = ToObject(items).Items();
+            if (!items.Is(Type::Array))
+                Raise(Fault::NotACollection);
+        })) {
+        const Flow flow = RunBlock(body, frame);
+        return flow == Flow::ExitFor ? Flow::Next : flow;
+    }
     for (const Value& item : items.AsArray().items) {
         frame.runtime.CheckStop();
         element->Assign(frame, item.Is(Type::Object) ? Access::Set : Access::Let, item);
@@ -175,7 +204,8 @@ Flow ForEachStatement::Run(Frame& frame)
 
 Flow WithStatement::Run(Frame& frame)
 {
-    const Value value = object->Evaluate(frame);
+    Value value;
+    RunHead(*this, frame, [&] { value = object->Evaluate(frame); });
     const QScopedValueRollback<const Value*> innermost(frame.with, &value);
     return RunBlock(body, frame);
 }

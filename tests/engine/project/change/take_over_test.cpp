@@ -219,6 +219,7 @@ TEST_F(TakeOver, EveryDifferenceIsLoggedEvenWhereTheFolderCannotBeWritten)
     edited->channels[0].settings.displayLow = 5e-8;
     ChannelSettings& second = edited->channels[1].settings;
     second.displayLow = 0.001;
+    second.automaticDecimals = !second.automaticDecimals; // as a configuration window does by itself
     second.color = 0xFF;
     second.dataMode = DataMode::Hold;
     second.outputs[4].outputName = "AO";
