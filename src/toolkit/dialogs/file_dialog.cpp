@@ -15,12 +15,14 @@
 
 #include <QAbstractButton>
 #include <QAbstractItemView>
+#include <QAction>
 #include <QDateTime>
 #include <QFileDialog>
 #include <QFileInfo>
 #include <QHeaderView>
 #include <QLocale>
 #include <QRegularExpression>
+#include <QShortcut>
 #include <QTreeView>
 
 namespace {
@@ -82,6 +84,26 @@ void SetKind(QFileDialog& dialog, FilePrompt::Kind kind)
         dialog.setFileMode(QFileDialog::Directory);
         dialog.setOption(QFileDialog::ShowDirsOnly);
         break;
+    }
+}
+
+bool IsForProjects(const FilePrompt& prompt)
+{
+    return prompt.pattern.split(';').contains("*.pro", Qt::CaseInsensitive);
+}
+
+/// A project is many files, and the dialog's own commands would delete, rename or move one of them.
+void KeepFilesTogether(const QFileDialog& dialog)
+{
+    for (const char* name : {"qt_rename_action", "qt_delete_action"}) {
+        if (auto* action = dialog.findChild<QAction*>(name))
+            action->setVisible(false);
+    }
+    for (QAbstractItemView* view : dialog.findChildren<QAbstractItemView*>()) {
+        view->setDragDropMode(QAbstractItemView::NoDragDrop);
+        view->setEditTriggers(QAbstractItemView::NoEditTriggers);
+        for (QShortcut* shortcut : view->findChildren<QShortcut*>())
+            shortcut->setEnabled(shortcut->key() != QKeySequence(QKeySequence::Delete));
     }
 }
 
@@ -160,9 +182,13 @@ QStringList RunFileDialog(const FilePrompt& prompt, QWidget* parent)
     const bool ownDialog = mode == SecureFileDialogMode::Restricted ||
                            (style != FileDialogStyle::Modern && style != FileDialogStyle::Classic);
 
+    const bool forProjects = IsForProjects(prompt);
     QFileDialog dialog(DialogOwner(parent));
-    dialog.setOption(QFileDialog::DontUseNativeDialog, ownDialog);
+    // Nothing can be taken away from a desktop's dialog.
+    dialog.setOption(QFileDialog::DontUseNativeDialog, ownDialog || forProjects);
     SetKind(dialog, prompt.kind);
+    if (forProjects)
+        KeepFilesTogether(dialog);
     if (mode == SecureFileDialogMode::Restricted)
         Restrict(dialog);
     MakeRoomForDetails(dialog);

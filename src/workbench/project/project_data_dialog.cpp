@@ -3,6 +3,7 @@
 #include "common/connector.h"
 #include "common/files/files.h"
 #include "common/files/paths.h"
+#include "common/format.h"
 #include "common/log/service_message.h"
 #include "common/numbers/number_text.h"
 #include "common/texts.h"
@@ -36,6 +37,7 @@
 #include "workbench/project/texts.h"
 
 #include <cerrno>
+#include <ranges>
 
 namespace {
 
@@ -44,6 +46,18 @@ bool IsNetworkFailure()
 {
     const int code = platform::LastErrorCode();
     return code == ENETUNREACH || code == ENETDOWN || code == EHOSTUNREACH || code == EHOSTDOWN || code == ESTALE;
+}
+
+bool ConfirmDeletion(const std::vector<AFInfo>& records)
+{
+    constexpr std::size_t MostNamed = 20;
+    QStringList names;
+    for (const AFInfo& record : records | std::views::take(MostNamed))
+        names += record.name;
+    if (records.size() > MostNamed)
+        names += "...";
+    return AskQuestion(Format("Delete %d AutoFile record(s) with all data?\n%s", static_cast<int>(records.size()),
+                              names.join(", "))) == REQ_CONFIRMED;
 }
 
 /// Empty when it cannot be found.
@@ -204,7 +218,8 @@ void PDDialog::OnPdoCombineProjects()
 
 void PDDialog::OnPdoAfDelete()
 {
-    if (const std::vector<AFInfo> records = ChooseAutoFileRecords(*m_project); !records.empty())
+    const std::vector<AFInfo> records = ChooseAutoFileRecords(*m_project);
+    if (!records.empty() && ConfirmDeletion(records))
         DeleteAutoFileRecords(*m_project, records);
     EndDialog(IdOk);
 }

@@ -10,6 +10,7 @@
 #include "engine/project/file/follow_up_files.h"
 #include "engine/project/file/project_text.h"
 #include "engine/project/lifecycle/project_lifecycle.h"
+#include "engine/project/lifecycle/project_lookup.h"
 #include "engine/project/model/project.h"
 #include "engine/project/scan/scan_devices.h"
 #include "platform/file_system.h"
@@ -18,11 +19,16 @@
 
 namespace {
 
-bool HasDataOnDisk(const CProject& project)
+bool HasDataOnDisk(const QString& projectPath)
 {
-    return std::ranges::any_of(ListFollowUpFiles(GetDataBasePath(project)), [](const QString& file) {
+    return std::ranges::any_of(ListFollowUpFiles(projectPath), [](const QString& file) {
         return GetFileExtension(file).compare("dat", Qt::CaseInsensitive) == 0 && GetFileSize64(file) > 0;
     });
+}
+
+bool HasDataOnDisk(const CProject& project)
+{
+    return HasDataOnDisk(GetDataBasePath(project));
 }
 
 std::vector<int> StoredChannelIds(const CProject& project)
@@ -107,4 +113,10 @@ bool HasOutdatedChannels(const CProject& project)
 bool IsNameTaken(const CProject& newProject)
 {
     return (FileExists(newProject.files.path) && IsFileChanged(newProject)) || HasDataOnDisk(newProject);
+}
+
+bool MayMoveTo(const CProject& project, const QString& path)
+{
+    return IsSamePath(RemoveFileExtension(path), RemoveFileExtension(project.files.path)) ||
+           (TestProjectOpen(path, true) == ProjectOpenState::NotOpen && !HasDataOnDisk(path));
 }

@@ -17,6 +17,7 @@
 #include "engine/project/change/alarm_level_changes.h"
 #include "engine/project/change/texts.h"
 #include "engine/project/file/file_names.h"
+#include "engine/project/file/foreign_setup.h"
 #include "engine/project/file/project_file.h"
 #include "engine/project/file/relocation.h"
 #include "engine/project/groups/channel_removal.h"
@@ -210,7 +211,7 @@ bool RunCommand(ZServCommandInfo command)
     const std::shared_ptr<CProject> project = ZServFindProject(command.projectGuid);
     if (project && command.code == Code::SaveProject) {
         const bool stays = command.value.isEmpty() || IsSamePath(command.value, project->files.path);
-        if (stays || (!project->IsMeasuring() && IsFreeForProject(command.value)))
+        if (stays || (!project->IsMeasuring() && MayMoveTo(*project, command.value)))
             ChangeProjectPath(*project, stays ? QString() : command.value, Flags<PathChange>::FromRaw(command.options));
         return false;
     }

@@ -13,6 +13,7 @@
 #include "engine/hooks/web_notifications.h"
 #include "engine/project/dataops/copying/project_extraction.h"
 #include "engine/project/dataops/data_operations.h"
+#include "engine/project/file/foreign_setup.h"
 #include "engine/project/file/relocation.h"
 #include "engine/project/import/data_import.h"
 #include "engine/project/import/imported_project.h"
@@ -138,8 +139,10 @@ void SetProjectAdditionalInfo(CProject& project, int entry, const QString& text)
 
 bool SaveProjectConfigurationEx(CProject& project, const QString& path, int flags)
 {
-    if (!project.IsRemoteView())
-        return ChangeProjectPath(project, path, Flags<PathChange>::FromRaw(flags));
+    if (!project.IsRemoteView()) {
+        return (path.isEmpty() || MayMoveTo(project, path)) &&
+               ChangeProjectPath(project, path, Flags<PathChange>::FromRaw(flags));
+    }
     return Connected<RemoteClient>().ZClientSendMessage(
         project.remote.serverConnection, ZSERV_MSG_CONFIG_CHANGED,
         {.projectGuid = project.settings.serverGuid, .text = FormatStored("%s\n%d", path, flags)});
@@ -149,7 +152,7 @@ bool CopyProject(const QString& path, const QString& newPath, const QString&, in
 {
     const std::shared_ptr<CProject> project = ApiFindProject(path);
     const QString target = ApplyPathSubstitutions(newPath);
-    if (!project || target.isEmpty() ||
+    if (!project || target.isEmpty() || TestProjectOpen(target, true) != ProjectOpenState::NotOpen ||
         !ExtractDataRange(*project, {.data = ExtractedData::WholeFile, .targetPath = target}))
         return false;
     ApiLoadProject(target);

@@ -1,4 +1,5 @@
 #include "dataops_fixture.h"
+#include "engine/project/alarms/alarm_file_reader.h"
 #include "engine/project/alarms/alarm_files.h"
 #include "engine/project/dataops/autofiles/auto_file_choice.h"
 #include "engine/project/dataops/autofiles/auto_file_list.h"
@@ -33,6 +34,56 @@ TEST_P(Copying, ChosenChannelsKeepTheirValuesWhateverTheBlockOrder)
     EXPECT_EQ(reader.Time(), Start + 5);
     EXPECT_EQ(reader.Value(0).value, 5.5);
     EXPECT_EQ(reader.Value(1).value, 5.25);
+}
+
+TEST_P(Copying, ARunningProjectIsCopiedWithTheScansThatItHasNotHandedOver)
+{
+    PrepareSaved();
+    RecordScans(0, 10);
+    project->run.state.Set(RunState::Measuring);
+    for (int scan = 10; scan < 13; ++scan)
+        Scan(Start + scan, std::vector(3, ScanChannelInfo{.value = static_cast<float>(scan)}));
+    ASSERT_TRUE(ExtractDataRange(
+        *project,
+        {.data = ExtractedData::Range, .range = {Start + 2, Start + 11.5}, .targetPath = TestPath("Part.pro")}));
+    EXPECT_EQ(ScanNumbersOf(TestPath("Part.pro")), Numbers(2, 10)) << "and not the first one after the range";
+}
+
+TEST_P(Copying, AlarmsStayWithTheirChannels)
+{
+    for (Channel& channel : project->channels) {
+        channel.settings.inputName = "1"; // of different devices
+        channel.settings.tag.clear();
+        SetTestAlarm(channel, 0, ALARM_TYPE_H, "1");
+    }
+    PrepareSaved();
+    RecordScans(0, 10);
+    for (int number = 1; number <= 3; ++number) {
+        AlarmLines lines;
+        const Channel& channel = project->channels[number - 1];
+        for (const AlarmLineKind kind : {AlarmLineKind::Raised, AlarmLineKind::Comment, AlarmLineKind::Cleared})
+            FormatChannelValueLine(lines, *project, channel, 0,
+                                   {.kind = kind,
+                                    .comment = QString::number(number),
+                                    .eventTime = Start + number,
+                                    .endTime = kind == AlarmLineKind::Cleared ? Start + 5 : 0});
+        SaveAlarms(*project, lines, Start);
+    }
+    TheSaveManager().Drain();
+    prompts.answers = {REQ_YES, REQ_NO};
+    prompts.files = {{TestPath("Part.pro")}};
+    prompts.timeRanges = {{Start, Start + 9}};
+    prompts.rowChoices = {{1, 2}};
+    ASSERT_TRUE(ExtractDataRange(*project));
+
+    AlarmHistory alarms;
+    EXPECT_FALSE(ReadAlarmFile(TestPath("Part.alm"), alarms, 0, 0, true).modified);
+    ASSERT_EQ(alarms.size(), 2U);
+    for (int index = 0; index < 2; ++index) {
+        EXPECT_EQ(alarms[index].channel, index + 1);
+        EXPECT_EQ(alarms[index].comment, QString::number(index + 2));
+        EXPECT_EQ(alarms[index].endTime, Start + 5);
+    }
 }
 
 TEST_P(Copying, AScanAtTheEndOfTheRangeIsCopiedAlsoWhereTheClockWasSetBackToIt)

@@ -106,6 +106,17 @@ TEST_F(DataOperations, OfSeveralProjectsToRemoveTheOpenOneStaysAndIsNamed)
     DropProjectDocument(*project);
 }
 
+TEST_F(DataOperations, WhatAProjectHasLeftBehindIsReplacedOnlyAfterAQuestion)
+{
+    WriteTestFile(TestPath("Oven.dat"), "scans");
+    prompts.files = {{TestPath("Oven.pro")}, {TestPath("Kiln.pro")}};
+    EXPECT_EQ(SelectProjectFileToSave(), TestPath("Kiln.pro"));
+    EXPECT_TRUE(prompts.shown.last().contains("still data"));
+    prompts.files = {{TestPath("Oven.pro")}};
+    prompts.answers = {REQ_CONFIRMED};
+    EXPECT_EQ(SelectProjectFileToSave(), TestPath("Oven.pro"));
+}
+
 TEST_F(DataOperations, RulesFollowTheStateOfTheProject)
 {
     PrepareSaved();

@@ -4,8 +4,10 @@
 #include "common/connector.h"
 #include "common/files/file_content.h"
 #include "common/files/files.h"
+#include "common/painted_waits.h"
 #include "common/texts.h"
 #include "engine/audit/audit_trail.h"
+#include "engine/project/alarms/alarm_renumbering.h"
 #include "engine/project/change/project_copy.h"
 #include "engine/project/daf/daf_transfer.h"
 #include "engine/project/dataops/combining/alarm_combining.h"
@@ -20,6 +22,7 @@
 #include "engine/project/groups/channel_removal.h"
 #include "engine/project/math/formula_check.h"
 #include "engine/project/model/channels/project_channels.h"
+#include "engine/project/model/interfaces/measurement_control.h"
 #include "engine/project/model/interfaces/window_layouts.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/project_locks.h"
@@ -28,7 +31,9 @@
 #include "engine/project/recording/format/data_file_index.h"
 #include "engine/project/recording/reading/block_reader.h"
 #include "engine/project/recording/reading/data_file_state.h"
+#include "engine/project/recording/writing/save_data.h"
 #include "engine/project/runtime/texts.h"
+#include "engine/project/saving/save_manager.h"
 #include "engine/project/scan/scan_devices.h"
 #include "engine/project/scan/time_base.h"
 #include "engine/settings/users/user_access.h"
@@ -38,6 +43,8 @@
 #include <numeric>
 
 namespace {
+
+constexpr double SaveWaitSeconds = 5;
 
 struct FileBlocks {
     QString file;
@@ -67,6 +74,17 @@ bool Ask(const Text& question, bool& answer)
     const auto given = AskYesOrNo(question);
     answer = given.value_or(false);
     return given.has_value();
+}
+
+/// A running measurement collects scans before it hands them over, and the dialogs offer those too.
+void BringToDisk(CProject& project)
+{
+    if (project.IsMeasuring()) {
+        const ProjectLock lock(project);
+        SaveData(project, {.flush = true});
+    }
+    const PaintedWaits waits;
+    TheSaveManager().WaitForProjectSaved(project, SaveWaitSeconds);
 }
 
 std::optional<ExtractedData> DecideOnData(const CProject& project, const Extraction& request)
@@ -129,6 +147,10 @@ std::optional<CopyPlan> MakePlan(CProject& project, const Extraction& request)
         if (!range)
             return std::nullopt;
         plan.range = *range;
+    } else if (plan.data == ExtractedData::WholeFile && plan.ofAllFiles && project.HasRecordedData()) {
+        ScanAutoFiles(project);
+        plan.data = ExtractedData::Range;
+        plan.range = RecordedRange(project, true);
     } else if (plan.data == ExtractedData::WholeFile) {
         plan.range = GetDataFileTimes(project, plan.dataFile).range;
     }
@@ -137,8 +159,14 @@ std::optional<CopyPlan> MakePlan(CProject& project, const Extraction& request)
     return plan;
 }
 
-/// Up to the first block that is not before the end of the range. Where the clock was set back, a scan at the end may
-/// follow later ones.
+/// The scans at the end of a range belong to it, also where its time was entered in milliseconds.
+TimeValue Behind(const CProject& project, TimeRange range)
+{
+    constexpr double TimeTolerance = 0.001;
+    const double tolerance = std::min(TimeTolerance, project.settings.interval.seconds / 2);
+    return std::nextafter(range.last + tolerance, HUGE_VAL);
+}
+
 std::optional<BlockSpans> FindBlocks(const CProject& project, const QString& dataFile, TimeRange range)
 {
     const WaitCursor wait;
@@ -146,19 +174,7 @@ std::optional<BlockSpans> FindBlocks(const CProject& project, const QString& dat
     if (GetDataFileTimes(project, dataFile).blockCount == 0 ||
         !reader.Open(GetBlockFormat(project, dataFile), dataFile))
         return std::nullopt;
-    const auto timeOf = [&reader](std::int64_t number) {
-        const BlockBytes block = reader.ValidBlock(number);
-        return block.empty() ? 0 : DecodeBlockTime(reader.Format().indexType, block).time;
-    };
-    BlockSpans spans = FindAllSpans(reader, range.first, std::nextafter(range.last, HUGE_VAL));
-    if (spans.empty())
-        spans.push_back({reader.FindTime(range.last), reader.FindTime(range.last)});
-    for (BlockSpan& span : spans) {
-        const bool endsBefore = span.end == span.first || timeOf(span.end - 1) < range.last;
-        if (endsBefore && timeOf(span.end) >= range.last)
-            ++span.end;
-    }
-    return spans;
+    return FindAllSpans(reader, range.first, Behind(project, range));
 }
 
 bool HasScanWithin(const CProject& project, const QString& dataFile, TimeRange range)
@@ -170,7 +186,7 @@ bool HasScanWithin(const CProject& project, const QString& dataFile, TimeRange r
     if (times.blockCount == 0 || times.range.last + Margin < range.first || times.range.first - Margin > range.last)
         return false;
     return !reader.Open(GetBlockFormat(project, dataFile), dataFile) ||
-           !FindAllSpans(reader, range.first, std::nextafter(range.last, HUGE_VAL)).empty();
+           !FindAllSpans(reader, range.first, Behind(project, range)).empty();
 }
 
 bool FindPieces(CProject& project, CopyPlan& plan)
@@ -185,7 +201,8 @@ bool FindPieces(CProject& project, CopyPlan& plan)
         const auto spans = plan.blocks ? plan.blocks : FindBlocks(project, file, plan.range);
         if (!spans)
             return false;
-        plan.pieces.push_back({file, *spans});
+        if (!spans->empty())
+            plan.pieces.push_back({file, *spans});
     }
     return !plan.pieces.empty();
 }
@@ -262,12 +279,14 @@ bool CopyIfPresent(const QString& source, const QString& target)
     return !FileExists(source) || CopyFileRange(source, target) == FILE_OK;
 }
 
-bool CopyAlarms(const CProject& project, const CProject& copy, TimeRange range)
+bool CopyAlarms(const CProject& project, const CProject& copy, const CopyPlan& plan)
 {
-    const auto combined = CombineAlarms(GetAlarmFileName(project), range);
+    const auto combined = CombineAlarms(GetAlarmFileName(project), plan.range);
     if (!combined || combined->isEmpty())
         return combined.has_value();
-    const bool copied = CopyFileRange(*combined, GetAlarmFileName(copy)) == FILE_OK;
+    const ChannelRenumbering renumber = NumbersInCopy(project, plan);
+    const bool renumbered = !renumber || RenumberAlarmFile(*combined, project, renumber);
+    const bool copied = renumbered && CopyFileRange(*combined, GetAlarmFileName(copy)) == FILE_OK;
     RemoveFile(*combined);
     return copied;
 }
@@ -278,7 +297,7 @@ bool CopyHistory(const CProject& project, const CProject& copy, const CopyPlan& 
     const bool renumbered = copy.channels.Count() != project.channels.Count();
     return CopyIfPresent(GetEventLogFileName(project), GetEventLogFileName(copy)) &&
            (renumbered || CopyIfPresent(GetChannelEventFileName(project), GetChannelEventFileName(copy))) &&
-           CopyAlarms(project, copy, plan.range);
+           CopyAlarms(project, copy, plan);
 }
 
 CopyResult CopyPieces(const CProject& project, const CProject& copy, RangeCopy blocks,
@@ -341,6 +360,8 @@ CopyResult WriteCopy(CProject& project, const CopyPlan& plan)
 bool CarryOut(CProject& project, CopyPlan& plan)
 {
     const bool needsBlocks = plan.HasData() && plan.data != ExtractedData::WholeFile;
+    if (plan.HasData())
+        BringToDisk(project);
     CopyResult result = CopyResult::Failed;
     if (!needsBlocks || FindPieces(project, plan)) {
         if (!RemoveProjectFile(plan.targetPath, false))

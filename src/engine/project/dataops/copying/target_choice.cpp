@@ -2,6 +2,7 @@
 
 #include "common/files/files.h"
 #include "common/files/paths.h"
+#include "common/format.h"
 #include "common/log/service_message.h"
 #include "common/prompts.h"
 #include "common/system/program_folders.h"
@@ -15,6 +16,8 @@ namespace {
 
 constexpr char MarkInName[] = "Invalid filename (No '~' or '§' allowed)";
 constexpr char NameInOtherCase[] = "A project of this name already exists, spelled with other capital letters.";
+constexpr char DeleteLeftFiles[] =
+    "%s\nThere is no project of this name, but there are still data of one. Delete them?";
 
 /// The files of a project are found by its name, in any case and with such a mark behind it.
 bool HasNameOfItsOwn(const QString& path)
@@ -27,10 +30,17 @@ bool HasNameOfItsOwn(const QString& path)
     return false;
 }
 
+/// The file dialog has asked about a project file that is there, but not about what one has left behind.
+bool ConfirmLeftFiles(const QString& path)
+{
+    return FileExists(path) || ListFollowUpFiles(path).isEmpty() ||
+           AskQuestion(Format(DeleteLeftFiles, path)) == REQ_CONFIRMED;
+}
+
 bool MayWriteProject(const QString& path)
 {
     return HasNameOfItsOwn(path) && TestProjectOpen(path, false) == ProjectOpenState::NotOpen &&
-           MayReplaceProject(path);
+           MayReplaceProject(path) && ConfirmLeftFiles(path);
 }
 
 } // namespace
@@ -39,7 +49,8 @@ bool MayReplaceProject(const QString& path)
 {
     if (!CheckProjectFileAccess(path))
         return false;
-    if (!FileExists(path) || (CheckUserRight(Right::RemoveProject) && CheckUserRight(Right::DeleteProjectData)))
+    if (ListFollowUpFiles(path, true).isEmpty() ||
+        (CheckUserRight(Right::RemoveProject) && CheckUserRight(Right::DeleteProjectData)))
         return true;
     ServiceMessage(text::NoRightToOverwriteProject);
     return false;
