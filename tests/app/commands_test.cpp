@@ -35,6 +35,7 @@
 #include "support/scripted_prompts.h"
 #include "support/ui/dialog_driver.h"
 #include "support/ui/running_program.h"
+#include "toolkit/dialogs/request_dialog.h"
 #include "toolkit/dialogs/select_lines_dialog.h"
 #include "toolkit/lists/x_list_ctrl.h"
 #include "workbench/dialogs/channel_selection_dialog.h"
@@ -209,8 +210,12 @@ TEST_F(Commands, AReferenceRunIsEnteredAndBecomesTheOneInUse)
             Click(dialog, IdOk);
         })
         .OnMessage("between 1 and 100")
-        .OnMessage("No (valid) channels selected");
+        .OnMessage("No (valid) channels selected")
+        .OnMessage("Should the new one also apply", XReqDialog::IdSecond)
+        .OnMessage("Create successor")
+        .OnMessage("Latest predecessor");
     ASSERT_TRUE(RunCommand(Cmd::ReferenceMeasurement));
+    EXPECT_FALSE(project.HasRecordedData()) << "the recordings keep their own reference";
     const ZeroMeasurementSettings& references = project.settings.zeroMeasurement;
     ASSERT_TRUE(QTest::qWaitFor([&] { return !references.records.empty(); }, 30000));
     EXPECT_EQ(references.records.size(), 1U);

@@ -30,6 +30,7 @@
 #include "engine/project/model/state/project_alarms.h"
 #include "engine/project/recording/autofiles/series_order.h"
 #include "engine/project/recording/reading/data_file_state.h"
+#include "engine/project/scan/history_buffers.h"
 #include "engine/project/scan/time_base.h"
 #include "engine/settings/program/settings.h"
 #include "features/consumption/consumption_service.h"
@@ -646,6 +647,48 @@ TEST_F(ChangedRecording, CombiningTakesTheZeroMeasurementAlongAndWarnsOfAnotherO
     ASSERT_NE(CombineProject({TestPath("Later.pro"), TestPath("Joined.pro")}, {.target = TestPath("All.pro")}), "");
     EXPECT_EQ(ReadBack(*Open(TestPath("All.pro")), 1).front(), 0);
     EXPECT_THAT(user.shown.join(' ').toStdString(), HasSubstr("different reference measurements"));
+}
+
+TEST_F(ChangedRecording, CombiningWarnsOfOtherUnitsAndFormulas)
+{
+    AddTestMathChannel(*project, "X1*2");
+    Record(2);
+    project = engine.MakeProject(meter.Index(), "Later");
+    AddTestMathChannel(*project, "X1*3");
+    project->channels[1].settings.options.Clear(ChannelOption::UnitFromDevice);
+    project->channels[1].settings.unit = "mV";
+    Record(2);
+    ASSERT_NE(CombineProject({TestPath("Plant.pro"), TestPath("Later.pro")}, {.target = TestPath("All.pro")}), "");
+    EXPECT_THAT(user.shown.join(' ').toStdString(), HasSubstr("different units or formulas (channels 2,3)"));
+}
+
+TEST_F(ChangedRecording, LiveCurvesKeepTheirPastAndComputedOnesGetThatOfTheNewFormula)
+{
+    AddTestMathChannel(*project, "X1*2");
+    Start();
+    for (const float value : {2.F, 3.F}) {
+        meter.SetValue(0, value);
+        Scan(1);
+    }
+    const auto live = [this](int position) {
+        HistoryCursor cursor;
+        HistoryScans scans;
+        CopyScansSince(*project, ScanHistory::ShortTerm, cursor, scans);
+        std::vector<float> values;
+        for (int scan = 0; scan < scans.Count(); ++scan)
+            values.push_back(scans.Value(scan, position).value);
+        return values;
+    };
+    ASSERT_THAT(live(2), ElementsAre(2, 4, 6));
+    ASSERT_TRUE(Edit([](ConfigSession& session) {
+        ChangeMathString(session.Channels()[2], "X1*10");
+        session.SetModified();
+        session.mathModified = true;
+    }));
+    EXPECT_THAT(live(0), ElementsAre(1, 2, 3));
+    EXPECT_THAT(live(2), ElementsAre(10, 20, 30));
+    Scan(1);
+    EXPECT_THAT(live(2), ElementsAre(10, 20, 30, 30));
 }
 
 TEST_F(ChangedRecording, ACopiedRangeComesFromAllFilesWithTheValuesHeldAtItsStart)

@@ -34,6 +34,7 @@
 #include "engine/project/recording/format/data_file_index.h"
 #include "engine/project/runtime/device_preparation.h"
 #include "engine/project/runtime/device_updates.h"
+#include "engine/project/runtime/live_history.h"
 #include "engine/project/runtime/scheduled_jobs.h"
 #include "engine/project/runtime/start_checks.h"
 #include "engine/project/saving/save_manager.h"
@@ -408,6 +409,8 @@ StartResult ChangeRunningProject(CProject& project, CProject& configuration, Tak
         UpdateDevices(project);
     }
     RenameSecondCopies(project, renamed);
+    if (*followed == TakeMath::Yes)
+        RestoreComputedHistory(project);
     // The measurement goes on while the user is asked about a file that cannot be written.
     if (hasDeviceData)
         SaveConfiguration(project, true);

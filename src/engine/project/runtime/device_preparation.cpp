@@ -24,6 +24,7 @@
 #include "engine/project/model/state/scan_history.h"
 #include "engine/project/recording/reading/data_file_state.h"
 #include "engine/project/recording/writing/save_data.h"
+#include "engine/project/runtime/live_history.h"
 #include "engine/project/runtime/runtime_support.h"
 #include "engine/project/runtime/start_checks.h"
 #include "engine/project/runtime/texts.h"
@@ -227,6 +228,12 @@ bool TakeIntoUse(CProject& project, int index)
     return block.status == DEV_STATUS_CONTINUE;
 }
 
+/// Instruments report it in place of the unit. What was recorded while the input was on keeps its own.
+bool IsSwitchedOff(const DeviceChannelInfo& input)
+{
+    return input.unit.compare("SKIP", Qt::CaseInsensitive) == 0;
+}
+
 /// False when the device lacks the input.
 bool TakeDeviceData(Channel& channel, InputIndex& inputs)
 {
@@ -237,11 +244,13 @@ bool TakeDeviceData(Channel& channel, InputIndex& inputs)
         return false;
 
     const DeviceChannelInfo& input = device.channelInfo[channel.run.deviceInput];
+    channel.settings.divisor = 1;
+    if (IsSwitchedOff(input))
+        return true;
     if (channel.settings.options.Has(ChannelOption::UnitFromDevice) && channel.settings.unit != input.unit)
         channel.settings.unit = input.unit.left(MaxUnitLength);
     if (channel.settings.automaticDecimals)
         channel.settings.decimals = input.decimals;
-    channel.settings.divisor = 1;
     return true;
 }
 
@@ -402,12 +411,13 @@ bool OnChannelConfigChanged(CProject& project)
 {
     const ProjectLock lock(project);
     project.run.jobs.Set(ProjectJob::DataChanged);
-    bool hasDeviceData = false;
-    if (project.IsMeasuring()) {
-        SaveData(project, {.flush = true});
-        hasDeviceData = DeviceChannelCheck(project);
+    if (!project.IsMeasuring()) {
+        InitScanHistory(project);
+        return false;
     }
-    InitScanHistory(project);
+    SaveData(project, {.flush = true});
+    const bool hasDeviceData = DeviceChannelCheck(project);
+    ForgetComputedHistory(project);
     return hasDeviceData;
 }
 

@@ -138,6 +138,17 @@ TEST_F(ProjectDevices, AUnitThatChangesBehindRecordedValuesIsReported)
                                     ": channels 1,2 are in \"mV\" from now on, their earlier values in \"kV\"");
 }
 
+TEST_F(ProjectDevices, AnInputThatIsSwitchedOffKeepsItsUnit)
+{
+    Prepare();
+    for (const char* unit : {"mbar", "Skip", "SKIP"}) {
+        first.Record().channelInfo[0].unit = unit;
+        first.Record().channelInfo[0].decimals = 2;
+        DeviceChannelCheck(*project);
+        EXPECT_EQ(project->channels[0].settings.unit, "mbar");
+    }
+}
+
 TEST_F(ProjectDevices, LevelsReachTheDeviceInReverseAndAreAudited)
 {
     TheAuditTrail().SetActive(true);

@@ -4,8 +4,10 @@
 #include "common/files/file_content.h"
 #include "common/files/files.h"
 #include "common/files/paths.h"
+#include "common/format.h"
 #include "common/log/guarded.h"
 #include "common/log/service_message.h"
+#include "common/strings/number_lists.h"
 #include "common/texts.h"
 #include "engine/audit/audit_trail.h"
 #include "engine/project/alarms/alarm_files.h"
@@ -115,6 +117,31 @@ bool ZerosDiffer(const Sources& sources)
     });
 }
 
+/// Whether recorded values mean the same in both.
+bool HasSameMeaning(const Channel& a, const Channel& b)
+{
+    const auto formula = [](const Channel& channel) {
+        const bool isUsed =
+            channel.settings.deviceType == MathDeviceType || channel.settings.options.Has(ChannelOption::MathOn);
+        return isUsed ? channel.settings.formula : QString();
+    };
+    return a.settings.unit == b.settings.unit && a.settings.divisor == b.settings.divisor && formula(a) == formula(b);
+}
+
+/// The numbers of the channels that would have another unit or formula than before.
+std::vector<int> FindOtherMeanings(const Sources& sources)
+{
+    std::vector<int> numbers;
+    for (const Channel& channel : sources.front().project->channels) {
+        const auto differs = [&](const Source& source) {
+            return !HasSameMeaning(channel, *source.project->channels.Find(channel.number));
+        };
+        if (std::ranges::any_of(sources, differs))
+            numbers.push_back(channel.number);
+    }
+    return numbers;
+}
+
 /// The settings of the earliest source, under the new name and with one data file.
 std::shared_ptr<CProject> MakeTarget(const Sources& sources, const QString& path, bool imported)
 {
@@ -209,6 +236,12 @@ std::optional<Text> Combine(const QStringList& files, const CombineOptions& opti
     if (!options.silent && ZerosDiffer(sources)) {
         ServiceMessageText(QStringLiteral("The projects have different reference measurements. That of the earliest "
                                           "project will apply to all data!"));
+    }
+    const std::vector<int> otherMeanings = options.silent ? std::vector<int>() : FindOtherMeanings(sources);
+    if (!otherMeanings.empty()) {
+        ServiceMessageText(Format("The projects have different units or formulas (channels %s). Those of the earliest "
+                                  "project will apply to all data!",
+                                  JoinIntRanges(otherMeanings)));
     }
     path = options.target.isEmpty() ? SelectProjectFileToSave(text::TargetProject) : options.target;
     if (path.isEmpty())
