@@ -149,6 +149,10 @@ bool DeviceDialog::OnValidate()
         return Refuse(OkButton(), "A measurement has started with this device. Its settings cannot be changed now.");
     if (m_active && !(CheckSpecifierUnique(index, m_specifierPosition + 1) && CheckInterface()))
         return false;
+    // A new device has no projects yet.
+    const RowMove move(index, readOnly || !IsConfiguredDevice(index) ? MovedRows() : FindMovedRows());
+    if (!move.Confirm() || !move.SwitchOutputsOff())
+        return false;
     // A measurement may be reading the record.
     if (device.comment != m_comment)
         device.comment = m_comment;
@@ -158,6 +162,7 @@ bool DeviceDialog::OnValidate()
     device.channels = channels;
     FormatDeviceName(device);
     StoreSettings();
+    move.Apply();
     StoreSuspension();
     return true;
 }

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "drivers/kit/interface_checks.h"
+#include "drivers/kit/management/moved_rows.h"
 #include "drivers/kit/ui/interface_dialog.h"
 #include "workbench/dialogs/dialog_helpers.h"
 
@@ -39,6 +40,9 @@ protected:
     /// For an instrument that proved to be of another type, with specifiers of its own.
     bool CheckSpecifierAs(DeviceType type) const;
     virtual void StoreSettings() {}
+    /// For a device whose inputs or outputs projects know by their places in its lists: where `StoreSettings` will put
+    /// the rows that the record has now.
+    virtual MovedRows FindMovedRows() const { return {}; }
     virtual void OnInterfaceEdited(InterfaceType /*before*/) {}
     /// Writes what the test needs into the record; `OnCancel` must take it back.
     virtual void PrepareTest() {}

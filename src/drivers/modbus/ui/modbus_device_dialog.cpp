@@ -272,6 +272,23 @@ bool DialogModbusDevice::CheckInterface()
     });
 }
 
+MovedRows DialogModbusDevice::FindMovedRows() const
+{
+    if (m_showsSetupFile)
+        return {};
+    const auto registersOf = [](const std::vector<ModbusChannelInfo>& list, bool isWritten) {
+        QStringList registers;
+        for (const ModbusChannelInfo& entry : list) {
+            const bool isCoil = isWritten && entry.outputKind == ModbusOutputKind::Coil;
+            registers += (isCoil ? u'C' : u'R') + QString::number(entry.address);
+        }
+        return registers;
+    };
+    const ModbusSettings& stored = ModbusDriver::SettingsOf(device);
+    return {FollowRows(registersOf(stored.readList, false), registersOf(m_settings.readList, false)),
+            FollowRows(registersOf(stored.writeList, true), registersOf(m_settings.writeList, true))};
+}
+
 void DialogModbusDevice::StoreSettings()
 {
     ModbusSettings& stored = ModbusDriver::SettingsOf(device);

@@ -39,6 +39,7 @@ public:
 protected:
     bool CheckInterface() override;
     void StoreSettings() override;
+    MovedRows FindMovedRows() const override;
     void OnInterfaceEdited(InterfaceType before) override;
     void PrepareTest() override;
     void OnCancel() override;

@@ -100,6 +100,13 @@ void OPCDeviceDialog::PrepareTest()
     OPCDriver::SettingsOf(device).access = m_settings.access;
 }
 
+MovedRows OPCDeviceDialog::FindMovedRows() const
+{
+    const OPCDeviceSettings& stored = OPCDriver::SettingsOf(device);
+    return {FollowRows(ItemIdsOf(stored.readItems), ItemIdsOf(m_settings.readItems)),
+            FollowRows(ItemIdsOf(stored.writeItems), ItemIdsOf(m_settings.writeItems))};
+}
+
 void OPCDeviceDialog::StoreSettings()
 {
     StoreTimeout();

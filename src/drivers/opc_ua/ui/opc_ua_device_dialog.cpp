@@ -72,6 +72,12 @@ void DialogOpcUADevice::PrepareTest()
     OpcUADriver::SettingsOf(device).access = m_settings.access;
 }
 
+MovedRows DialogOpcUADevice::FindMovedRows() const
+{
+    // Channels are known by their names.
+    return {{}, FollowRows(TagsOf(OpcUADriver::SettingsOf(device).writeChannels), TagsOf(m_settings.writeChannels))};
+}
+
 void DialogOpcUADevice::StoreSettings()
 {
     StoreTimeout();

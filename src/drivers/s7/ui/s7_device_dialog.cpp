@@ -172,6 +172,19 @@ bool DialogS7Device::CheckInterface()
     return (IsOnNetwork() && m_settings.protocol != S7Protocol::TcpIp) || CheckInterfaceConflicts(index);
 }
 
+MovedRows DialogS7Device::FindMovedRows() const
+{
+    const auto variablesOf = [](const S7Channels& channels) {
+        QStringList variables;
+        for (const S7ChannelInfo& channel : channels)
+            variables += Format("%d.%d.%d.%d", channel.area, channel.dataBlock, channel.address, channel.bitOrLength);
+        return variables;
+    };
+    // A test has written the new lists into the record.
+    return {FollowRows(variablesOf(m_oldSettings.readChannels), variablesOf(m_settings.readChannels)),
+            FollowRows(variablesOf(m_oldSettings.writeChannels), variablesOf(m_settings.writeChannels))};
+}
+
 void DialogS7Device::StoreSettings()
 {
     if (readOnly)

@@ -36,6 +36,7 @@ public:
 protected:
     bool CheckInterface() override;
     void StoreSettings() override;
+    MovedRows FindMovedRows() const override;
     void PrepareTest() override;
     void OnCancel() override;
 

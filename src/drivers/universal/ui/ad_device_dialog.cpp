@@ -18,6 +18,14 @@ void ADDeviceDialog::ConfigureChannels()
     }
 }
 
+MovedRows ADDeviceDialog::FindMovedRows() const
+{
+    if (!m_edited)
+        return {};
+    // Channels are known by their names.
+    return {{}, FollowRows(UniversalDriver::CopyOfSettings(device).outputCommands, m_edited->outputCommands)};
+}
+
 void ADDeviceDialog::StoreSettings()
 {
     if (!m_edited)

@@ -10,6 +10,7 @@ public:
 
 protected:
     void StoreSettings() override;
+    MovedRows FindMovedRows() const override;
 
 private:
     void ConfigureChannels();

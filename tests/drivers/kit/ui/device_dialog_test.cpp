@@ -1,5 +1,6 @@
 #include "drivers/kit/driver_dialogs.h"
 #include "drivers/kit/management/device_editing.h"
+#include "drivers/kit/ui/insert_channels_dialog.h"
 #include "drivers/kit/ui/standard_dialogs.h"
 #include "drivers/modbus/modbus_driver.h"
 #include "drivers/modbus/ui/modbus_device_dialog.h"
@@ -14,6 +15,7 @@
 #include "support/test_devices.h"
 #include "support/test_engine.h"
 #include "support/test_folder.h"
+#include "support/test_project.h"
 #include "support/ui/dialog_driver.h"
 #include "support/ui/list_driver.h"
 
@@ -134,6 +136,30 @@ TEST_F(DeviceDialogs, AModbusFifoSetsTheTimeoutAndASetupFileIsOnlyShown)
     });
     ProcessDeviceCommand(nullptr, block);
     EXPECT_THAT(ModbusDriver::SettingsOf(GetDevice(index)).readList, testing::IsEmpty());
+}
+
+TEST_F(DeviceDialogs, ChannelsKeepTheirRegistersWhenOneIsInserted)
+{
+    RegisterAllDriverDialogs();
+    UseTestFolderForProgram();
+    const int index = devices.Add(DeviceType::MODBUS);
+    GetDevice(index).driverSettings = std::make_unique<ModbusSettings>();
+    ModbusSettings& settings = ModbusDriver::SettingsOf(GetDevice(index));
+    settings.readList = {{.address = 40001}, {.address = 40002}};
+    const std::shared_ptr<CProject> project = MakeTestProject(2);
+    user.OnDialog([](QWidget& dialog) {
+            Click(dialog, DialogModbusDevice::IdInsert);
+            Click(dialog, IdOk);
+        })
+        .OnDialog([](QWidget& dialog) {
+            Click(dialog, DialogInsertChannels::IdAtStart);
+            Type(dialog, DialogInsertChannels::IdAddress, "40100");
+            Click(dialog, IdOk);
+        });
+    ASSERT_TRUE(EditDeviceSettings(index));
+    EXPECT_EQ(settings.readList.size(), 3U);
+    EXPECT_EQ(project->channels[0].settings.inputName, "2");
+    EXPECT_EQ(project->channels[1].settings.inputName, "3");
 }
 
 TEST_F(DeviceDialogs, AnInterfaceEditedWhileTheServiceChangesTheConfigurationIsKept)
