@@ -19,6 +19,7 @@
 #include "engine/audit/audit_trail.h"
 #include "engine/devices/commands/command_processor.h"
 #include "engine/devices/config/device_config_file.h"
+#include "engine/devices/io_lists/digital_outputs.h"
 #include "engine/devices/table/device_table.h"
 #include "engine/devices/table/device_types.h"
 #include "engine/hooks/plugin_hooks.h"
@@ -39,9 +40,15 @@ QString NameOf(const CProject& project)
     return GetFileBaseName(project.files.displayPath);
 }
 
-bool Confirm(const Text& question, const QString& name)
+bool Confirm(const QString& question)
 {
-    return AskQuestion(text::ZelkServiceMessage, Format(question, name)) == REQ_CONFIRMED;
+    return AskQuestion(text::ZelkServiceMessage, question) == REQ_CONFIRMED;
+}
+
+/// Those of a server are switched there.
+QString OutputsStayingOnAt(const CProject& project, OutputsStayingOn when)
+{
+    return project.IsRemoteView() ? QString() : DescribeOutputsStayingOn(when);
 }
 
 bool SendToServer(const CProject& project, ZServMessage message, int value = 0)
@@ -78,7 +85,7 @@ void Stop(CProject& project)
     QString name = NameOf(project);
     if (project.IsRemoteView() && !IsServiceClient())
         name += Format(" (@%s)", ConnectionName(project.remote.serverConnection));
-    if (!Confirm(text::StopOneQuestion, name))
+    if (!Confirm(Format(text::StopOneQuestion, name) + OutputsStayingOnAt(project, OutputsStayingOn::AfterStop)))
         return;
     if (!project.IsRemoteView())
         TheDAManager().RemoveProject(project);
@@ -93,7 +100,10 @@ void Stop(CProject& project)
 void Pause(CProject& project)
 {
     const bool acquiring = project.run.state.Has(RunState::Polling);
-    if (!Confirm(acquiring ? text::PauseOneQuestion : text::ContinueOneQuestion, NameOf(project)))
+    QString question = Format(acquiring ? text::PauseOneQuestion : text::ContinueOneQuestion, NameOf(project));
+    if (acquiring)
+        question += OutputsStayingOnAt(project, OutputsStayingOn::WhilePaused);
+    if (!Confirm(question))
         return;
     if (acquiring ? PauseProject(project) : ContinueProject(project))
         TheAuditTrail().LogProjectAction(acquiring ? AuditAction::MeasurementPaused : AuditAction::MeasurementContinued,

@@ -10,6 +10,7 @@
 #include "common/files/file_content.h"
 #include "common/files/files.h"
 #include "common/files/paths.h"
+#include "common/format.h"
 #include "common/log/log.h"
 #include "common/log/service_message.h"
 #include "common/log/step_trace.h"
@@ -67,6 +68,8 @@ constexpr double ProjectGraceSeconds = 15;
 constexpr double ForcedGraceSeconds = 2;
 constexpr double ClientGraceSeconds = 10;
 constexpr double OutputSeconds = 5;
+constexpr char OutputsLeftOn[] = "These outputs could not be switched off, and may still be on: %s";
+constexpr double LongestOutputWaitSeconds = 8; ///< for devices that were away
 
 bool Refuse(const Text& message)
 {
@@ -92,13 +95,16 @@ void SendToAllDevices(DeviceCommand command)
         SendDeviceCommand(command, device);
 }
 
-/// The measurement thread writes them, and must still run.
-void SwitchOutputsOff()
+/// The measurement thread writes them, and must still run. Returns what may still be on, as a message.
+QString SwitchOutputsOff()
 {
     // A pulse that begins now would never end.
     Connected<AutomaticActions>().Stop();
     ClearRequestedDigitalOutputs();
     SetDigitalOutputs();
+    const double deadline = GetPerformanceSeconds() + LongestOutputWaitSeconds;
+    SwitchOffOutputsLeftOn(
+        [deadline](const DeviceInterfaceData& device) { return GetPerformanceSeconds() + device.timeout <= deadline; });
     ResetUnusedAnalogOutputs();
     std::set<int> devices;
     for (const AnalogOutputInfo& output : AnalogOutputList()) {
@@ -111,6 +117,8 @@ void SwitchOutputsOff()
         return device.measurementHold == OutputState::None;
     };
     TheEngine().WaitForMeasurement([&] { return std::ranges::all_of(ConfiguredDevices(), isWritten); }, OutputSeconds);
+    const QStringList leftOn = DigitalOutputsLeftOn();
+    return leftOn.isEmpty() ? QString() : Format(OutputsLeftOn, leftOn.join(", "));
 }
 
 /// A service that is stopped in the middle of its batches takes them up again at its next start.
@@ -248,8 +256,11 @@ void Shutdown::Finish()
     TheAuditTrail().LogProjectAction(AuditAction::ProgramEnded, nullptr);
 
     TraceStep("MFC6");
+    QString outputsLeftOn;
     if (!IsServiceClient() && TheApp().OwnsWorkFolder())
-        SwitchOutputsOff();
+        outputsLeftOn = SwitchOutputsOff();
+    if (!outputsLeftOn.isEmpty())
+        WriteLogLine(outputsLeftOn);
     m_stopEngine();
     SendToAllDevices(DEV_CMD_SHUTDOWN);
 
@@ -270,6 +281,8 @@ void Shutdown::Finish()
             RemoveFile(GetProgramPath(ProgramPath::BatchAutostartList));
     }
     TraceStep("MFCF");
+    if (!outputsLeftOn.isEmpty() && !m_forced)
+        ServiceMessageText(outputsLeftOn);
     m_finished = true;
     m_onFinished();
 }

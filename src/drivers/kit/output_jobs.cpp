@@ -4,6 +4,7 @@
 #include "common/time/clock.h"
 #include "drivers/kit/device_jobs.h"
 #include "engine/devices/connection/device_connection.h"
+#include "engine/devices/io_lists/digital_outputs.h"
 #include "engine/devices/io_lists/io_lists.h"
 #include "engine/devices/table/device_table.h"
 
@@ -107,6 +108,7 @@ DeviceStatus QueueDigitalOutputJob(const DriverCall& call)
     const std::scoped_lock lock(QueueMutex(call.index));
     if (!CanQueue(call))
         return DEV_STATUS_ERROR;
+    NoteDigitalOutputsQueued(call.block.outputs);
     if (IsFull(call.device) && JoinWaitingJob(GetDevice(call.index).digitalOutputs, call.block.outputs))
         return DEV_STATUS_CONTINUE;
     DeviceOutputInfo job;
@@ -170,6 +172,8 @@ DeviceStatus WriteOutputJobs(const DriverCall& call, const std::function<OutputP
     } else if (job) {
         NoteAnalogOutputsSent(job->analog);
     }
+    if (job)
+        NoteDigitalOutputsWritten(job->digital, progress == OutputProgress::Finished);
     const bool more = EndJob(call, job);
     if (progress == OutputProgress::Failed)
         return DEV_STATUS_ERROR;

@@ -56,7 +56,7 @@ void WriteModbusPresets(int deviceIndex, const ModbusSettings& settings)
             WriteLogLine(Format("%s: there is no output address %d", GetDevice(deviceIndex).name, entry.address));
             continue;
         }
-        const QByteArray registers = EncodeModbusValue(entry.format, value, settings.swapWords);
+        const QByteArray registers = EncodeModbusValue(entry, value, settings.swapWords);
         if (entry.outputKind == ModbusOutputKind::Coil)
             ModbusWriteCoil(deviceIndex, entry.address, value != 0);
         else if (!registers.isEmpty())
@@ -95,7 +95,7 @@ std::optional<ModbusExchange> TakeModbusOutputFrame(int deviceIndex, const Modbu
                registers + entry.RegisterCount() <= ModbusExchange::MaxWriteRegisters;
     };
     for (; next && joins(*next->entry); ++job.position, next = CurrentValue(settings, job))
-        run += EncodeModbusValue(next->entry->format, next->value, settings.swapWords);
+        run += EncodeModbusValue(*next->entry, next->value, settings.swapWords);
     const Flags<DeviceMode> mode = Startup()->deviceMode;
     return ModbusExchange::WriteRegisters(framing, !mode.Has(DeviceMode::ModbusTransactionIdZero), start, run,
                                           mode.Has(DeviceMode::ModbusAlwaysWriteOutputs));

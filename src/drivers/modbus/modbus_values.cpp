@@ -59,10 +59,10 @@ std::int64_t DecodeDecimalDigits(const ModbusChannelInfo& entry, QByteArrayView 
 }
 
 /// The end of the range for a number beyond it, which would otherwise become quite another one.
-std::uint32_t ToInteger(float value, int bits)
+std::uint32_t ToInteger(float value, int bits, bool isSigned)
 {
-    const double end = std::ldexp(1.0, bits);
-    return static_cast<std::uint32_t>(TruncateToInt64(std::clamp<double>(value, -end / 2, end - 1)));
+    const double end = std::ldexp(1.0, isSigned ? bits - 1 : bits);
+    return static_cast<std::uint32_t>(TruncateToInt64(std::clamp<double>(value, isSigned ? -end : 0, end - 1)));
 }
 
 } // namespace
@@ -101,18 +101,18 @@ float DecodeModbusValue(const ModbusChannelInfo& entry, QByteArrayView registers
     }
 }
 
-QByteArray EncodeModbusValue(ModbusFormat format, float value, bool swapWords)
+QByteArray EncodeModbusValue(const ModbusChannelInfo& entry, float value, bool swapWords)
 {
     QByteArray bytes(sizeof(std::uint32_t), '\0');
-    switch (format) {
+    switch (entry.format) {
     case ModbusFormat::INT:
-        qToBigEndian(ToInteger(value, 16), bytes.data());
+        qToBigEndian(ToInteger(value, 16, entry.isSigned), bytes.data());
         return bytes.last(sizeof(std::uint16_t));
     case ModbusFormat::FLOAT:
         qToBigEndian(std::rotl(std::bit_cast<std::uint32_t>(value), swapWords ? 0 : 16), bytes.data());
         return bytes;
     case ModbusFormat::INT32:
-        qToBigEndian(ToInteger(value, 32), bytes.data());
+        qToBigEndian(ToInteger(value, 32, entry.isSigned), bytes.data());
         return bytes;
     default:
         return {};

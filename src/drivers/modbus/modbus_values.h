@@ -22,4 +22,4 @@ std::vector<ModbusBlock> MakeModbusBlocks(std::span<const ModbusChannelInfo> rea
 float DecodeModbusValue(const ModbusChannelInfo& entry, QByteArrayView registers, bool swapWords);
 
 /// The registers of an output; none for a format that cannot be written.
-QByteArray EncodeModbusValue(ModbusFormat format, float value, bool swapWords);
+QByteArray EncodeModbusValue(const ModbusChannelInfo& entry, float value, bool swapWords);

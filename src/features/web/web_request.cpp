@@ -250,8 +250,8 @@ private:
             } else if (kind == CommandKind::Script) {
                 RunScriptCommand(text.split(u';'));
             } else {
-                SetDigitalOutputByName(text, kind == CommandKind::ToggleOutput ? !IsDigitalOutputSet(text)
-                                                                               : kind == CommandKind::SetOutput);
+                SwitchDigitalOutputByName(text, kind == CommandKind::ToggleOutput ? !IsDigitalOutputSet(text)
+                                                                                  : kind == CommandKind::SetOutput);
                 outputsChanged = true;
             }
         }

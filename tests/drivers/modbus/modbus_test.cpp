@@ -228,14 +228,14 @@ TEST_P(Modbus, WritesPresetsCoilListsAndOutputs)
     using enum ModbusOutputKind;
     settings.writeList = {{.address = 1, .preset = "-2"},
                           {.address = 2, .format = FLOAT, .preset = "1,5"},
-                          {.address = 4, .format = INT32},
+                          {.address = 4, .format = INT32, .isSigned = true},
                           {.address = 9, .outputKind = Digital},
                           {.address = 3, .outputKind = Coil},
                           {.address = 8, .outputKind = Coil, .preset = "1"},
                           {.address = 5000}};
     settings.coilsAtStart = "20;21,2";
     ASSERT_EQ(Prepare(), DEV_STATUS_CONTINUE);
-    EXPECT_THAT(server->Holding(0, 2), ElementsAre(0xFFFE, 0x3FC0));
+    EXPECT_THAT(server->Holding(0, 2), ElementsAre(0, 0x3FC0));
     EXPECT_TRUE(server->Coil(7) && server->Coil(19) && server->Coil(20));
 
     const auto write = [&](const char* name, float value) {
@@ -251,8 +251,9 @@ TEST_P(Modbus, WritesPresetsCoilListsAndOutputs)
     EXPECT_THAT(server->Holding(1, 8), ElementsAre(0x4148, 0, 1, 2, 0, 0, 0, 1));
     EXPECT_TRUE(server->Coil(2));
     write("AO1", 65560);
+    write("AO3", -2);
     EXPECT_EQ(WriteOutputs(), DEV_STATUS_CONTINUE);
-    EXPECT_THAT(server->Holding(0, 1), ElementsAre(0xFFFF));
+    EXPECT_THAT(server->Holding(0, 5), ElementsAre(0xFFFF, 0x4148, 0, 0xFFFF, 0xFFFE));
 
     write("AO7", 1);
     EXPECT_EQ(WriteOutputs(), DEV_STATUS_ERROR);

@@ -16,6 +16,7 @@
 #include "engine/acquisition/manager/texts.h"
 #include "engine/acquisition/manager/unattended_start.h"
 #include "engine/audit/audit_trail.h"
+#include "engine/devices/io_lists/digital_outputs.h"
 #include "engine/hooks/remote_client.h"
 #include "engine/hooks/script_host.h"
 #include "engine/project/file/texts.h"
@@ -66,18 +67,25 @@ StartResult StartHere(CProject& project)
     return result;
 }
 
+/// Those of a server are switched there.
+QString OutputsHere(bool isLocal, OutputsStayingOn when)
+{
+    return isLocal ? DescribeOutputsStayingOn(when) : QString();
+}
+
 /// True for pausing; nothing when cancelled.
-std::optional<bool> AskToPause(const ManagedProjects& projects)
+std::optional<bool> AskToPause(const ManagedProjects& projects, const QString& outputs)
 {
     if (projects.size() > 1) {
-        const RequestResult answer = ShowRequestDialog(text::ZelkServiceMessage, text::PauseSeveralQuestion,
-                                                       text::PauseSeveralButton, text::Continue);
+        const RequestResult answer =
+            ShowRequestDialog(text::ZelkServiceMessage, LoadResourceText(text::PauseSeveralQuestion) + outputs,
+                              text::PauseSeveralButton, text::Continue);
         return answer == REQ_CANCEL ? std::nullopt : std::optional(answer == REQ_YES);
     }
     const bool pause = projects.front().polling;
     const QString question =
         Format(pause ? text::PauseOneQuestion : text::ContinueOneQuestion, projects.front().Name());
-    return AskQuestion(question) == REQ_CONFIRMED ? std::optional(pause) : std::nullopt;
+    return AskQuestion(pause ? question + outputs : question) == REQ_CONFIRMED ? std::optional(pause) : std::nullopt;
 }
 
 bool AwaitStopResult(const QUuid& guid)
@@ -162,7 +170,8 @@ bool ManagerCommands::Start(const ManagedProjects& projects)
 
 void ManagerCommands::PauseOrContinue(const ManagedProjects& projects)
 {
-    const std::optional<bool> pause = projects.empty() ? std::nullopt : AskToPause(projects);
+    const std::optional<bool> pause =
+        projects.empty() ? std::nullopt : AskToPause(projects, OutputsHere(IsLocal(), OutputsStayingOn::WhilePaused));
     if (!pause)
         return;
     bool reached = true;
@@ -183,9 +192,11 @@ void ManagerCommands::Remove(const ManagedProjects& projects)
 {
     if (projects.empty())
         return;
-    const RequestResult answer = projects.size() > 1
-                                     ? AskQuestion(text::ZelkServiceMessage, text::StopSelectedQuestion)
-                                     : AskQuestion(Format(text::StopOneQuestion, projects.front().Name()));
+    const QString outputs = OutputsHere(IsLocal(), OutputsStayingOn::AfterStop);
+    const RequestResult answer =
+        projects.size() > 1
+            ? AskQuestion(text::ZelkServiceMessage, LoadResourceText(text::StopSelectedQuestion) + outputs)
+            : AskQuestion(Format(text::StopOneQuestion, projects.front().Name()) + outputs);
     if (answer != REQ_CONFIRMED)
         return;
     if (!IsLocal())
@@ -200,7 +211,8 @@ void ManagerCommands::Remove(const ManagedProjects& projects)
 
 void ManagerCommands::RemoveAll()
 {
-    if (AskQuestion(text::StopAllQuestion) != REQ_CONFIRMED)
+    if (AskQuestion(LoadResourceText(text::StopAllQuestion) + OutputsHere(IsLocal(), OutputsStayingOn::AfterStop)) !=
+        REQ_CONFIRMED)
         return;
     if (IsLocal())
         StopAllProjects(false, true);

@@ -3,6 +3,7 @@
 #include "common/connector.h"
 #include "common/log/log.h"
 #include "engine/devices/commands/command_processor.h"
+#include "engine/devices/connection/device_connection.h"
 #include "engine/devices/device_hooks.h"
 #include "engine/devices/io_lists/io_lists.h"
 #include "engine/devices/table/device_types.h"
@@ -13,8 +14,17 @@
 #include <QSet>
 
 #include <algorithm>
+#include <set>
 
 namespace {
+
+/// What this run of the program knows of an output that it has switched itself.
+struct SwitchedOutput {
+    bool on = false;          ///< as last sent
+    bool isConfirmed = false; ///< by the device
+    bool mayBeOn = false;     ///< was switched on since the last "off" that was confirmed
+    bool isQueued = false;    ///< the driver tells later whether it got through
+};
 
 /// One bit for each entry of the digital output list, whose lock guards all this.
 struct OutputStates {
@@ -22,7 +32,7 @@ struct OutputStates {
     BitBuffer requested;
     BitBuffer forced;
     QHash<QString, Flags<OutputBlocking>> blocking;
-    QHash<QString, bool> sent; ///< by name: as this run of the program has last switched the output itself
+    QHash<QString, SwitchedOutput> sent; ///< by name
 };
 OutputStates outputStates;
 
@@ -38,7 +48,7 @@ struct Update {
     bool Covers(const DigitalOutputInfo& output) const { return device < 0 || output.deviceIndex == device; }
 };
 
-/// These write to the nodes of the analog outputs.
+/// These write to the nodes of the analog outputs, and only while they are measured.
 bool IsAnalogTwin(const DigitalOutputInfo& output)
 {
     return output.type == DeviceType::OPC || output.type == DeviceType::OPCUA || output.type == DeviceType::MQTT;
@@ -52,7 +62,7 @@ bool HoldsSwitchedState(const DigitalOutputInfo& output)
     const auto list = AnalogOutputList();
     return std::any_of(list.begin(), list.end(), [&output](const AnalogOutputInfo& analog) {
         return analog.deviceIndex == output.deviceIndex && analog.outputNumber == output.outputNumber &&
-               analog.value == static_cast<float>(outputStates.sent.value(output.name));
+               analog.value == static_cast<float>(outputStates.sent.value(output.name).on);
     });
 }
 
@@ -115,7 +125,11 @@ void NoteAsSwitched(const Update& update, const LockedIoList<DigitalOutputInfo>&
     for (const DigitalOutputGroup& group : groups) {
         for (const int bit : BitsToIntList(group.setMask, group.count, group.first)) {
             takeOver(bit);
-            outputStates.sent.insert(list.Find(bit)->name, TestBit(update.wanted, bit));
+            SwitchedOutput& sent = outputStates.sent[list.Find(bit)->name];
+            sent.on = TestBit(update.wanted, bit);
+            sent.isConfirmed = false;
+            sent.isQueued = false;
+            sent.mayBeOn |= sent.on;
         }
     }
 }
@@ -136,6 +150,58 @@ std::vector<DigitalOutputGroup> PlanUpdate(Update update)
     return groups;
 }
 
+/// What is known of each output that the group switches, and the state that it gets.
+void ForEachSent(const DigitalOutputGroup& group, const std::function<void(SwitchedOutput&, bool on)>& note)
+{
+    const auto list = DigitalOutputList();
+    for (const int position : BitsToIntList(group.setMask, group.count)) {
+        const DigitalOutputInfo* output = list.Find(group.first + position);
+        if (const auto sent = output ? outputStates.sent.find(output->name) : outputStates.sent.end();
+            sent != outputStates.sent.end())
+            note(*sent, TestBit(group.states, position));
+    }
+}
+
+void NoteWritten(SwitchedOutput& sent, bool on)
+{
+    // Another change may have been sent after this one.
+    sent.isConfirmed = on == sent.on;
+    sent.mayBeOn = on || sent.on;
+}
+
+/// The measurement renews those of a device in use.
+bool CanBeRenewed(const DigitalOutputInfo& output)
+{
+    const DeviceInterfaceData& device = GetDevice(output.deviceIndex);
+    return IsOffered(output) && !IsAnalogTwin(output) && !device.inUse && device.measurementHold == OutputState::None &&
+           device.EffectiveSuspendMode() != SuspendMode::Suspended;
+}
+
+bool IsOffDue(const DigitalOutputInfo& output)
+{
+    const auto sent = outputStates.sent.constFind(output.name);
+    return sent != outputStates.sent.cend() && !sent->on && !sent->isConfirmed;
+}
+
+std::set<int> DevicesWithOffDue()
+{
+    std::set<int> devices;
+    for (const DigitalOutputInfo& output : DigitalOutputList()) {
+        if (IsOffDue(output) && CanBeRenewed(output))
+            devices.insert(output.deviceIndex);
+    }
+    return devices;
+}
+
+void ForceOffDue(int deviceIndex)
+{
+    const auto list = DigitalOutputList();
+    for (const DigitalOutputInfo& output : list) {
+        if (output.deviceIndex == deviceIndex && IsOffDue(output))
+            SetBit(outputStates.forced, output.listIndex);
+    }
+}
+
 void NotifyWatchers(bool anySent)
 {
     Connected<DigitalOutputWatchers>().DigitalOutputsUpdated();
@@ -153,6 +219,18 @@ bool SetDigitalOutputByName(const QString& name, bool on, bool force)
             return RequestDigitalOutput(output.listIndex, on, force) && IsOffered(output);
     }
     return false;
+}
+
+bool SwitchDigitalOutputByName(const QString& name, bool on, bool force)
+{
+    const auto list = DigitalOutputList();
+    const auto output = std::find_if(list.begin(), list.end(), [&name](const DigitalOutputInfo& candidate) {
+        return candidate.name.compare(name, Qt::CaseInsensitive) == 0;
+    });
+    if (output == list.end())
+        return false;
+    const SwitchedOutput sent = outputStates.sent.value(output->name);
+    return SetDigitalOutputByName(name, on, force || !sent.isConfirmed || sent.on != on);
 }
 
 bool RequestDigitalOutput(int listIndex, bool on, bool force)
@@ -177,7 +255,7 @@ bool RenewUnknownDigitalOutput(const QString& name)
 {
     const auto list = DigitalOutputList();
     const DigitalOutputInfo* output = list.Find(FindDigitalOutput(name));
-    if (!output || !GetDevice(output->deviceIndex).inUse || outputStates.sent.contains(output->name))
+    if (!output || !GetDevice(output->deviceIndex).inUse || outputStates.sent.value(output->name).isConfirmed)
         return false;
     SetBit(outputStates.forced, output->listIndex);
     return true;
@@ -188,7 +266,9 @@ bool RenewDigitalOutputsLeftOn(int deviceIndex)
     const auto list = DigitalOutputList();
     bool any = false;
     for (const DigitalOutputInfo& output : list) {
-        if (output.deviceIndex != deviceIndex || !TestBit(outputStates.current, output.listIndex))
+        const bool isOn =
+            TestBit(outputStates.current, output.listIndex) || outputStates.sent.value(output.name).mayBeOn;
+        if (output.deviceIndex != deviceIndex || !isOn)
             continue;
         SetBit(outputStates.forced, output.listIndex);
         any = true;
@@ -202,9 +282,66 @@ void ClearRequestedDigitalOutputs()
     std::ranges::fill(outputStates.requested, 0);
     for (const DigitalOutputInfo& output : list) {
         // To open a device that is away would take its time-out.
-        if (outputStates.sent.value(output.name) && !GetDevice(output.deviceIndex).reported)
+        const auto sent = outputStates.sent.find(output.name);
+        if (sent == outputStates.sent.end() || !sent->on)
+            continue;
+        if (!GetDevice(output.deviceIndex).reported)
             SetBit(outputStates.forced, output.listIndex);
+        else
+            *sent = {.mayBeOn = true};
     }
+}
+
+void SwitchOffOutputsLeftOn(const std::function<bool(const DeviceInterfaceData&)>& mayWaitFor)
+{
+    for (const int index : DevicesWithOffDue()) {
+        // Before the update, which would hold up those of all other devices until this one answers.
+        if (!mayWaitFor(GetDevice(index)) || !AcquireDevice(index))
+            continue;
+        ForceOffDue(index);
+        SetDigitalOutputs(index);
+        if (const DeviceInterfaceData& device = GetDevice(index);
+            !device.inUse && device.busyMark && device.measurementHold == OutputState::None)
+            ReleaseDevice(index);
+    }
+}
+
+QStringList DigitalOutputsLeftOn()
+{
+    QStringList names;
+    for (const DigitalOutputInfo& output : DigitalOutputList()) {
+        const SwitchedOutput sent = outputStates.sent.value(output.name);
+        if (IsOffered(output) && sent.mayBeOn && !sent.on)
+            names += output.name;
+    }
+    return names;
+}
+
+QString DescribeOutputsStayingOn(OutputsStayingOn when)
+{
+    const auto list = DigitalOutputList();
+    const BitBuffer& on = when == OutputsStayingOn::WhilePaused ? outputStates.current : outputStates.requested;
+    QStringList names;
+    for (const int bit : BitsToIntList(on, list.Count())) {
+        if (IsOffered(*list.Find(bit)))
+            names += list.Find(bit)->name;
+    }
+    return names.isEmpty() ? QString() : "\n\nThese outputs stay on: " + names.join(", ");
+}
+
+void NoteDigitalOutputsQueued(const DigitalOutputGroup& group)
+{
+    ForEachSent(group, [](SwitchedOutput& sent, bool) { sent.isQueued = true; });
+}
+
+void NoteDigitalOutputsWritten(const DigitalOutputGroup& group, bool succeeded)
+{
+    ForEachSent(group, [succeeded](SwitchedOutput& sent, bool on) {
+        if (succeeded)
+            NoteWritten(sent, on);
+        else
+            sent.isConfirmed = false;
+    });
 }
 
 bool IsDigitalOutputSet(const QString& name, const CProject* project)
@@ -250,15 +387,23 @@ void SetDigitalOutputs(int device, OutputUpdate mode)
 void SendDeviceDigitalOutputs(const DigitalOutputGroup& group)
 {
     DeviceCommandBlock block(DEV_CMD_SET_DIGITAL_OUTPUTS);
+    bool isWritten = true;
     {
         const auto list = DigitalOutputList();
         const DigitalOutputInfo* first = list.Find(group.first);
         if (!first)
             return;
         block.deviceIndex = first->deviceIndex;
+        isWritten = !IsAnalogTwin(*first) || GetDevice(first->deviceIndex).inUse;
     }
     block.outputs = group;
     ProcessDeviceCommand(nullptr, block);
+    if (isWritten && block.status == DEV_STATUS_CONTINUE) {
+        ForEachSent(group, [](SwitchedOutput& sent, bool on) {
+            if (!sent.isQueued)
+                NoteWritten(sent, on);
+        });
+    }
     GetDevice(block.deviceIndex).outputsSent = true;
 }
 
@@ -282,7 +427,7 @@ void RebuildDigitalOutputStates(bool keepPlaces, const std::function<void()>& re
         return;
     // One that was switched on by hand stays on between two measurements.
     for (const DigitalOutputInfo& output : list) {
-        const bool isOn = outputStates.sent.value(output.name);
+        const bool isOn = outputStates.sent.value(output.name).on;
         SetBit(outputStates.current, output.listIndex, isOn);
         SetBit(outputStates.requested, output.listIndex, isOn && requested.contains(output.name));
     }

@@ -7,6 +7,8 @@
 #include "engine/devices/io_lists/io_records.h"
 #include "engine/devices/table/device_table.h"
 
+#include <QStringList>
+
 #include <functional>
 
 class CProject;
@@ -14,19 +16,40 @@ class CProject;
 /// Finds the output without regard to case and notes the wish; nothing is sent yet. With `force` the next
 /// `SetDigitalOutputs` sends it even when it is unchanged or its device is not in use. False for an unknown name.
 bool SetDigitalOutputByName(const QString& name, bool on, bool force = false);
+/// The same for somebody who asks for that state: it is sent unless this run of the program knows that the device has
+/// it.
+bool SwitchDigitalOutputByName(const QString& name, bool on, bool force = false);
 /// The same by index in the digital output list.
 bool RequestDigitalOutput(int listIndex, bool on, bool force = false);
 /// The next `SetDigitalOutputs` sends the output even when its state is unchanged. Nothing for an unknown index.
 void ForceDigitalOutput(int listIndex);
-/// The same for an output of a running device that this run of the program has not switched yet, so that an earlier one
-/// may have left it on. False for any other.
+/// The same for an output of a running device whose state this run of the program does not know, so that it may have
+/// been left on. False for any other.
 bool RenewUnknownDigitalOutput(const QString& name);
 /// The same for those of the device that this run of the program has left on. It may have been off since. False when
 /// there are none.
 bool RenewDigitalOutputsLeftOn(int deviceIndex);
 /// Withdraws all wishes made by name or index. The next `SetDigitalOutputs` switches off also what this run of the
-/// program has left on at devices that are no longer in use.
+/// program has left on at devices that are no longer in use, and `SwitchOffOutputsLeftOn` at those that were away.
 void ClearRequestedDigitalOutputs();
+
+/// Sends every "off" again that a device outside the measurement has not confirmed. A device that is away takes its
+/// whole time-out, and is left out unless `mayWaitFor` agrees.
+void SwitchOffOutputsLeftOn(const std::function<bool(const DeviceInterfaceData&)>& mayWaitFor);
+/// The names of those that were switched on and whose "off" no device has confirmed.
+QStringList DigitalOutputsLeftOn();
+
+enum class OutputsStayingOn {
+    WhilePaused, ///< Nothing follows the alarms.
+    AfterStop    ///< What was switched on by name, such as with a button.
+};
+
+/// A paragraph for the question before a measurement is paused or stopped. Empty when none will stay on.
+QString DescribeOutputsStayingOn(OutputsStayingOn when);
+
+/// For a driver that writes the outputs later: they count as switched once it has succeeded.
+void NoteDigitalOutputsQueued(const DigitalOutputGroup& group);
+void NoteDigitalOutputsWritten(const DigitalOutputGroup& group, bool succeeded);
 
 /// The state last switched; for a remote view, the state on its server. False for an unknown name.
 bool IsDigitalOutputSet(const QString& name, const CProject* project = nullptr);

@@ -8,6 +8,7 @@
 #include "drivers/kit/management/device_editing.h"
 #include "engine/acquisition/engine/zel.h"
 #include "engine/devices/connection/device_suspension.h"
+#include "engine/devices/io_lists/digital_outputs.h"
 #include "engine/devices/table/device_table.h"
 #include "platform/process.h"
 
@@ -23,6 +24,7 @@ constexpr std::chrono::seconds LongestStopOfService{7};
 constexpr std::chrono::seconds TimeToGiveUp{2};
 constexpr double ResumeIntervalSeconds = 300;
 constexpr double ChannelQueryIntervalSeconds = 60;
+constexpr double OutputRetrySeconds = 8;
 
 /// Also one that its project's unattended start has found silent, and so has not prepared.
 bool IsToBeResumed(const DeviceInterfaceData& device)
@@ -45,6 +47,7 @@ void AAM::Start()
                  [this] { return m_outputs.HasPulses(); }, m_outputRest});
     StartThread({"AutomaticResumeThread", "AutomaticResumeThread", true,
                  [this](const std::stop_token& stop) {
+                     SwitchOffOutputs(stop);
                      ResumeSuspendedDevices(stop);
                      QueryUnknownChannels(stop);
                  },
@@ -148,6 +151,14 @@ void AAM::ResumeSuspendedDevices(const std::stop_token& stop)
         if (!PauseUnlessStopped(stop, CyclePause))
             return;
     }
+}
+
+void AAM::SwitchOffOutputs(const std::stop_token& stop)
+{
+    if (GetPerformanceSeconds() - m_lastOutputRetry < OutputRetrySeconds)
+        return;
+    SwitchOffOutputsLeftOn([&stop](auto&) { return !stop.stop_requested(); });
+    m_lastOutputRetry = GetPerformanceSeconds();
 }
 
 void AAM::QueryUnknownChannels(const std::stop_token& stop)

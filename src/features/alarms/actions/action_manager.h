@@ -34,6 +34,8 @@ public:
     void ResumeSuspendedDevices(const std::stop_token& stop = {});
     /// Asks the instruments again that have not told their channels since they were set up anew.
     void QueryUnknownChannels(const std::stop_token& stop = {});
+    /// At the devices that the end of their measurement has not reached.
+    void SwitchOffOutputs(const std::stop_token& stop = {});
 
 private:
     struct Worker {
@@ -54,6 +56,7 @@ private:
     DeviceCommandQueue m_commands;
     TimeValue m_lastResumeTime = 0;
     double m_lastChannelQuery = 0;
+    double m_lastOutputRetry = 0;
     std::atomic<bool> m_failureLogged = false;
     WorkRest m_actionRest;
     WorkRest m_outputRest;

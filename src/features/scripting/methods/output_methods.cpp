@@ -35,7 +35,7 @@ bool SetDigitalOutput(const QString& name, int flags)
 {
     constexpr int On = 0x1;
     constexpr int Force = 0x2;
-    const bool known = SetDigitalOutputByName(name, flags & On, flags & Force);
+    const bool known = SwitchDigitalOutputByName(name, flags & On, flags & Force);
     const SWButtonAction action = flags & On ? SWButtonAction::SetOutputs : SWButtonAction::ClearOutputs;
     if (const std::shared_ptr<CProject> view = known ? ProjectOfService() : nullptr)
         RunButtonAction({static_cast<int>(action), {name}}, *view);

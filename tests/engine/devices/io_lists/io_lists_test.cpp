@@ -49,6 +49,8 @@ TEST_F(IoLists, ChangesOfBothKindsOfWishesGoOutInOneCommandPerDevice)
     EXPECT_EQ(first.Count(DEV_CMD_SET_DIGITAL_OUTPUTS), 1);
     EXPECT_EQ(second.Count(DEV_CMD_SET_DIGITAL_OUTPUTS), 0);
     EXPECT_TRUE(first.Record().outputsSent && IsDigitalOutputSet("ADC - 1: DO3"));
+    EXPECT_TRUE(DescribeOutputsStayingOn(OutputsStayingOn::WhilePaused).endsWith("on: ADC - 1: DO1, ADC - 1: DO3"));
+    EXPECT_TRUE(DescribeOutputsStayingOn(OutputsStayingOn::AfterStop).endsWith("on: ADC - 1: DO1"));
 }
 
 TEST_F(IoLists, BlockedOutputsAreHeldBack)
@@ -165,6 +167,35 @@ TEST_F(IoLists, WhatIsOnStaysKnownBetweenTwoMeasurements)
     second.Record().inUse = true;
     SetDigitalOutputs();
     EXPECT_FALSE(IsDigitalOutputSet("ADC - 2: DO3") || second.DigitalOutput(2)) << "no device has learnt of it";
+}
+
+TEST_F(IoLists, WhatIsAskedForByNameIsSentUnlessTheDeviceIsKnownToHaveIt)
+{
+    // An earlier run of the program has left it on, at a device that nothing measures.
+    DigitalOutputGroup left{3, 1, {1}, {1}};
+    SendDeviceDigitalOutputs(left);
+    ASSERT_TRUE(second.DigitalOutput(0));
+    second.Record().inUse = false;
+    second.ForgetCommands();
+
+    const auto switchTo = [](bool on) {
+        EXPECT_TRUE(SwitchDigitalOutputByName("adc - 2: do1", on));
+        SetDigitalOutputs();
+    };
+    switchTo(false);
+    EXPECT_FALSE(second.DigitalOutput(0));
+    switchTo(false);
+    EXPECT_EQ(second.Count(DEV_CMD_SET_DIGITAL_OUTPUTS), 1);
+    switchTo(true);
+    EXPECT_TRUE(second.DigitalOutput(0));
+
+    second.Answer(DEV_CMD_SET_DIGITAL_OUTPUTS, DEV_STATUS_ERROR);
+    switchTo(false);
+    EXPECT_EQ(DigitalOutputsLeftOn(), QStringList("ADC - 2: DO1"));
+    second.Answer(DEV_CMD_SET_DIGITAL_OUTPUTS, NotHandled);
+    switchTo(false);
+    EXPECT_FALSE(second.DigitalOutput(0));
+    EXPECT_TRUE(DigitalOutputsLeftOn().isEmpty());
 }
 
 TEST_F(IoLists, AnalogOutputsAreWrittenByNameAndResetWhenUnused)
