@@ -67,17 +67,39 @@ private:
     QByteArrayView m_rest;
 };
 
+/// In the order of their codes. A blank stands for those that would erase a letter or end the message.
+constexpr QStringView GsmLetters = u"@£$¥èéùì Ç\nØø\rÅåΔ_ΦΓΛΩΠΨΣΘ  ÆæßÉ"
+                                   u" !\"#¤%&'()*+,-./0123456789:;<=>?"
+                                   u"¡ABCDEFGHIJKLMNOPQRSTUVWXYZÄÖÑÜ§"
+                                   u"¿abcdefghijklmnopqrstuvwxyzäöñü ";
+static_assert(GsmLetters.size() == 1 << BitsPerSeptet);
+
+char GsmCodeOf(QChar letter)
+{
+    constexpr QStringView Others = u"µ\u03BC\u2126[]{}\\|~^`\t";
+    constexpr QStringView Replacements = u"uuΩ()()//-'' ";
+    static_assert(Others.size() == Replacements.size());
+    if (const qsizetype other = Others.indexOf(letter); other >= 0)
+        letter = Replacements[other];
+    if (letter == u' ' || letter < u'\n')
+        return ' ';
+    qsizetype code = GsmLetters.indexOf(letter);
+    // An accent more or less does no harm.
+    if (const QString parts = letter.decomposition(); code < 0 && !parts.isEmpty())
+        code = GsmLetters.indexOf(parts[0]);
+    if (code < 0)
+        return letter < u' ' ? ' ' : '?';
+    return static_cast<char>(code);
+}
+
 } // namespace
 
-QString ToGsmAlphabet(QString text)
+QByteArray ToGsmAlphabet(const QString& text)
 {
-    constexpr QStringView Letters = u"äöüÄÖÜß°";
-    constexpr QStringView Codes = u"{|~[\\^\x1E?";
-    for (QChar& character : text) {
-        if (const qsizetype index = Letters.indexOf(character); index >= 0)
-            character = Codes[index];
-    }
-    return text;
+    QByteArray codes;
+    for (const QChar letter : text)
+        codes += GsmCodeOf(letter);
+    return codes;
 }
 
 SmsMessageInfo DecodeSmsPdu(QByteArrayView pdu)

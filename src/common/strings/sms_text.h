@@ -4,7 +4,7 @@
 
 #include "common/time/time_value.h"
 
-#include <QByteArrayView>
+#include <QByteArray>
 #include <QString>
 
 struct SmsMessageInfo {
@@ -14,8 +14,9 @@ struct SmsMessageInfo {
     QString text;
 };
 
-/// Gives the German letters their codes in the GSM default alphabet; the degree sign becomes '?'.
-[[nodiscard]] QString ToGsmAlphabet(QString text);
+/// The text in the codes of the GSM default alphabet, one for each letter. What that lacks, or a modem takes for a
+/// command, becomes a letter that is like it, or '?'.
+QByteArray ToGsmAlphabet(const QString& text);
 
 /// Decodes a received 7-bit message from its hexadecimal form. A short one gives the fields that it holds.
 SmsMessageInfo DecodeSmsPdu(QByteArrayView pdu);

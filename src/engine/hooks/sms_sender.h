@@ -1,14 +1,21 @@
 #pragma once
 
 #include "engine/hooks/action_log.h"
+#include "engine/project/model/settings/alarm_action.h"
 
 #include <optional>
-
-struct AlarmActionInfo;
+#include <vector>
 
 struct SmsOutcome {
     ActionLogStatus result = ActionLogStatus::Error;
     QString resultText = {}; ///< for the action log
+    bool isNeeded = true;    ///< False: somebody has replied before its turn came, and nothing was sent.
+};
+
+/// An SMS to a further number, which is sent unless an earlier one replies in time.
+struct SmsFollowUp {
+    AlarmActionInfo action;
+    double wait = 0; ///< seconds
 };
 
 /// Sends the SMS of alarm actions through the modem of the settings. Unconnected, there is no modem.
@@ -27,6 +34,8 @@ public:
     }
     /// Alarm action thread, after each pass: looks for received messages. False while there is nothing to look for.
     virtual bool Poll() { return false; }
-    /// Once the alarm action thread has ended: queues the SMS to further numbers, which waited for a reply.
-    virtual void QueueFollowUps() {}
+    /// Alarm action thread, or once that has ended: those that wait for a reply.
+    virtual std::vector<SmsFollowUp> FollowUps() { return {}; }
+    /// Before the alarm action thread starts: goes on with those of the last run, and no others.
+    virtual void ResumeFollowUps(const std::vector<SmsFollowUp>&) {}
 };

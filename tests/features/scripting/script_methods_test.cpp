@@ -797,6 +797,8 @@ TEST_F(Scripts, MailsAndUploadsLeaveOrSayThatTheyDidNot)
         QStringList sent;
     } mails;
     const Connection<AutomaticActions> connection(mails);
+    EXPECT_EQ(Value("EmailSend(\"a@b\", \"Hot\", \"Oven\", \"\")"), "0") << "e-mail is switched off";
+    ChangeSettings([](BaseConfigInfo& settings) { settings.email.enabled = true; });
     EXPECT_EQ(Value("EmailSend(\"\", \"\", \"\", \"\") & EmailSend(\"a@b\", \"Hot\" & vbLf & 1, \"Oven\", \"\")"),
               "01");
     EXPECT_EQ(mails.sent.join('|'), "a@b|Hot|Oven|Script: test");

@@ -15,7 +15,13 @@
 #include "engine/project/queues/script_queue.h"
 #include "engine/project/runtime/outputs.h"
 #include "engine/settings/messages/messages.h"
+#include "engine/settings/program/settings.h"
 #include "platform/process.h"
+
+#include <QJsonObject>
+
+#include <algorithm>
+#include <cmath>
 
 namespace {
 
@@ -23,6 +29,7 @@ constexpr std::chrono::milliseconds CyclePause{100};
 constexpr std::chrono::seconds LongestRest{5};
 constexpr char ThreadName[] = "AlarmActionThread";
 constexpr int Started = 1;
+constexpr double KeepSmsSeconds = 1;
 
 std::shared_ptr<CProject> FindProject(const QUuid& guid)
 {
@@ -61,6 +68,34 @@ void LogSms(const AlarmActionInfo& action, const SmsOutcome& outcome, TimeValue 
                                                .message = outcome.resultText});
 }
 
+QJsonObject ToJson(const AlarmActionInfo& action)
+{
+    return {{"project", action.projectGuid.toString()},
+            {"action", action.actionNumber},
+            {"text", action.text},
+            {"numbers", QJsonArray::fromStringList({action.smsNumbers.begin(), action.smsNumbers.end()})},
+            {"number", action.outputIndex},
+            {"code", action.option},
+            {"failed", action.workValue},
+            {"level", action.recipient1}};
+}
+
+AlarmActionInfo SmsFromJson(const QJsonObject& sms)
+{
+    AlarmActionInfo action;
+    action.type = ALARM_ACTION_SMS;
+    action.projectGuid = QUuid(sms["project"].toString());
+    action.actionNumber = sms["action"].toInt();
+    action.text = sms["text"].toString();
+    for (int number = 0; number < SmsNumberCount; ++number)
+        action.smsNumbers.at(number) = sms["numbers"].toArray().at(number).toString();
+    action.outputIndex = std::clamp(sms["number"].toInt(), 0, SmsNumberCount - 1);
+    action.option = sms["code"].toInt();
+    action.workValue = sms["failed"].toInt();
+    action.recipient1 = sms["level"].toString();
+    return action;
+}
+
 int StartScript(const AlarmActionInfo& action, const QString& lines)
 {
     return TheScriptQueue().EnqueueScript({.code = action.script,
@@ -84,6 +119,7 @@ void AlarmActionQueue::Start()
 {
     if (m_thread.joinable())
         return;
+    ResumeSms();
     m_thread = std::jthread([this](const std::stop_token& stop) {
         platform::SetThreadName(ThreadName);
         platform::SetThreadPriority(platform::ThreadPriority::BelowNormal);
@@ -98,15 +134,55 @@ void AlarmActionQueue::Start()
 void AlarmActionQueue::Stop()
 {
     m_thread = {};
-    Connected<SmsSender>().QueueFollowUps();
+    const bool kept = KeepSms();
+    const auto logUnlessKept = [kept](const AlarmActionInfo& sms) {
+        if (!kept)
+            LogSms(sms, {ActionLogStatus::Error, sms.text}, GetLocalTimeSeconds());
+    };
+    for (const SmsFollowUp& step : Connected<SmsSender>().FollowUps())
+        logUnlessKept(step.action);
     std::scoped_lock lock(m_mutex);
     std::erase_if(m_entries, [&](const Entry& entry) {
         if (entry.action.type != ALARM_ACTION_SMS)
             return false;
-        LogSms(entry.action, {ActionLogStatus::Error, entry.action.text}, GetLocalTimeSeconds());
+        logUnlessKept(entry.action);
         m_positions.erase(entry.key);
         return true;
     });
+}
+
+/// The numbers that wait for a reply of those before them have the time at which they are due.
+bool AlarmActionQueue::KeepSms()
+{
+    m_smsKeptAt = GetPerformanceSeconds();
+    QJsonArray messages;
+    for (const Position entry : Positions()) {
+        if (entry->action.type == ALARM_ACTION_SMS)
+            messages.append(ToJson(entry->action));
+    }
+    for (const auto& [action, wait] : Connected<SmsSender>().FollowUps()) {
+        QJsonObject message = ToJson(action);
+        message["due"] = std::round(GetLocalTimeSeconds() + wait);
+        messages.append(message);
+    }
+    return m_keptSms.Write(messages);
+}
+
+void AlarmActionQueue::ResumeSms()
+{
+    std::vector<SmsFollowUp> followUps;
+    for (const QJsonValue& value : m_keptSms.Read()) {
+        const QJsonObject message = value.toObject();
+        const AlarmActionInfo action = SmsFromJson(message);
+        const QStringList level = action.recipient1.split(u',');
+        if (!Settings()->sms.active)
+            LogSms(action, {ActionLogStatus::Error, action.text}, GetLocalTimeSeconds());
+        else if (action.outputIndex > 0)
+            followUps.push_back({action, std::max(message["due"].toDouble() - GetLocalTimeSeconds(), 0.0)});
+        else
+            Add(action, {.channelNumber = level.value(0).toInt(), .level = level.value(1).toInt()});
+    }
+    Connected<SmsSender>().ResumeFollowUps(followUps);
 }
 
 void AlarmActionQueue::Add(AlarmActionInfo action, const Subject& subject)
@@ -129,19 +205,25 @@ std::size_t AlarmActionQueue::Count() const
     return m_entries.size();
 }
 
-bool AlarmActionQueue::RunCycle()
+std::vector<AlarmActionQueue::Position> AlarmActionQueue::Positions()
 {
     std::vector<Position> positions;
-    {
-        std::scoped_lock lock(m_mutex);
-        for (auto position = m_entries.begin(); position != m_entries.end(); ++position)
-            positions.push_back(position);
-    }
+    std::scoped_lock lock(m_mutex);
+    for (auto position = m_entries.begin(); position != m_entries.end(); ++position)
+        positions.push_back(position);
+    return positions;
+}
+
+bool AlarmActionQueue::RunCycle()
+{
+    const std::vector<Position> positions = Positions();
     const TimeValue now = GetLocalTimeSeconds();
     for (int index = static_cast<int>(positions.size()) - 1; index >= 0; --index) {
         if (Guarded(ThreadName, [&] { return Advance(*positions[index], index, now); }))
             Remove(positions[index]);
     }
+    if (Count() == 0 || GetPerformanceSeconds() - m_smsKeptAt >= KeepSmsSeconds)
+        KeepSms();
     const bool polling = Guarded(
         ThreadName, [] { return Connected<SmsSender>().Poll(); }, true);
     return polling || Count() > 0;
@@ -170,6 +252,8 @@ bool AlarmActionQueue::AdvanceSms(AlarmActionInfo& action, int index, TimeValue 
     const std::optional<SmsOutcome> outcome = Connected<SmsSender>().HandleAlarmAction(action, index);
     if (!outcome)
         return false;
+    if (!outcome->isNeeded)
+        return true;
     LogSms(action, *outcome, now);
     const bool failed = outcome->result != ActionLogStatus::Sent;
     if (failed && !m_smsFailureReported)

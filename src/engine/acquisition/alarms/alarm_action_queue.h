@@ -1,6 +1,7 @@
 #pragma once
 
 #include "common/system/work_rest.h"
+#include "engine/acquisition/alarms/kept_messages.h"
 #include "engine/project/model/settings/alarm_action.h"
 
 #include <list>
@@ -22,8 +23,10 @@ public:
 
     /// Starts the alarm action thread, which runs a cycle every 100 ms while there is something to do.
     void Start();
-    /// Waits for the cycle under way. The SMS that still wait are logged as not sent.
+    /// Waits for the cycle under way. The SMS that still wait are kept for the next run of the program.
     void Stop();
+    /// Goes on with those of the last run; for `Start`.
+    void ResumeSms();
     /// One cycle. Only one thread runs cycles. Returns whether the next one has work already.
     bool RunCycle();
 
@@ -47,11 +50,17 @@ private:
     bool AdvanceSms(AlarmActionInfo& action, int index, TimeValue now);
     bool AdvanceScript(Entry& entry);
     void Remove(Position position);
+    /// They last until this thread removes them.
+    std::vector<Position> Positions();
+    /// False when they cannot be kept.
+    bool KeepSms();
 
     mutable std::mutex m_mutex;
     std::list<Entry> m_entries;
     std::map<Key, Position> m_positions;
     bool m_smsFailureReported = false;
+    KeptMessages m_keptSms{ProgramPath::KeptSms};
+    double m_smsKeptAt = 0; ///< on the steady clock
     WorkRest m_rest;
     std::jthread m_thread;
 };

@@ -30,14 +30,17 @@ QString AlarmDetails(const AlarmEvent& event)
 {
     const ChannelSettings& settings = event.channel->settings;
     QString value;
+    QString unit = settings.unit;
     QString limit;
     if (AlarmTypeTakesValue(settings.levels[event.level].type)) {
-        value =
-            FormatMeasurementValueString(event.value, settings.decimals + ValueWidthBeforeDecimals, settings.decimals);
+        value = FormatValueOrStatusString(event.value, event.valueStatus, settings.decimals + ValueWidthBeforeDecimals,
+                                          settings.decimals);
+        if (!IsStatusValid(event.valueStatus))
+            unit.clear();
         if (event.limit)
             limit = Format("%s: %g%s", text::AlarmLimit, *event.limit, settings.unit);
     }
-    return Format("%s %s%s %s %s ", event.alarmName, value, settings.unit, limit, FormatDateTime(event.raiseTime));
+    return Format("%s %s%s %s %s ", event.alarmName, value, unit, limit, FormatDateTime(event.raiseTime));
 }
 
 AlarmActionInfo QueueEntry(const CProject& project, AlarmActionInfo action, const AlarmEvent& event)
@@ -89,7 +92,7 @@ void CollectEmail(CProject& project, const AlarmActionInfo& action, const AlarmE
 {
     const bool wanted =
         event.change == AlarmChange::Raised || (event.change == AlarmChange::Cleared && action.MailsAtAlarmEnd());
-    if (!wanted || !RunAllows(project, TestAction::Email) || !Settings()->email.enabled)
+    if (!wanted || !RunAllows(project, TestAction::Email))
         return;
     const QString mail = EmailText(project, event);
     std::scoped_lock lock(project.alarms.emails.lock);
@@ -132,6 +135,7 @@ AlarmEvent DescribeAlarmEvent(const CProject& project, const Channel& channel, i
             .raiseTime = state.raiseTime,
             .lastActiveTime = state.lastActiveTime,
             .value = channel.run.current.value,
+            .valueStatus = channel.run.current.status,
             .limit = limit.valid && level < StandardLevelCount ? std::optional(limit.value) : std::nullopt};
 }
 
@@ -176,6 +180,7 @@ void QueueGapAlarmActions(CProject& project, const Channel& channel, int level, 
     }
     event.raiseTime = gap.time;
     event.value = gap.value;
+    event.valueStatus = 0;
     event.limit = gap.limit;
     event.gapFilled = true;
     QueueAlarmActions(project, event);

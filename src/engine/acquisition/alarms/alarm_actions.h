@@ -18,6 +18,7 @@ struct AlarmEvent {
     TimeValue raiseTime = 0;
     TimeValue lastActiveTime = 0;
     float value = 0;
+    unsigned valueStatus = 0;
     std::optional<float> limit = {};
     bool gapFilled = false;
 };

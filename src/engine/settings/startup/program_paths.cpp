@@ -22,6 +22,10 @@ QString GetProgramPath(ProgramPath path)
         return inWork("#replaced.inf");
     case KeptBacklogs:
         return inWork("#backlogs.inf");
+    case KeptMails:
+        return inWork("#mails.inf");
+    case KeptSms:
+        return inWork("#sms.inf");
     case LastSettings:
         return inWork("#lastsettings.inf");
     case DeviceConfiguration:

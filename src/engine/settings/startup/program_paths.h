@@ -9,6 +9,8 @@ enum class ProgramPath {
     BatchAutostartList,
     ReplacedFiles,
     KeptBacklogs,
+    KeptMails,
+    KeptSms,
     LastSettings,
     DeviceConfiguration,
     GlobalConfiguration,

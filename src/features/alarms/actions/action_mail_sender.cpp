@@ -8,6 +8,8 @@
 #include "engine/settings/program/settings.h"
 #include "features/alarms/actions/mime_message.h"
 
+#include <QJsonObject>
+
 #include <algorithm>
 #include <utility>
 
@@ -57,6 +59,29 @@ QString LogText(ActionLogStatus result, const AAMEmailInfo& mail, const QString&
     }
 }
 
+QJsonObject ToJson(const AAMEmailInfo& mail)
+{
+    return {{"sender", mail.sender},
+            {"recipients", QJsonArray::fromStringList(mail.recipients)},
+            {"subject", mail.subject},
+            {"body", mail.body},
+            {"attachments", QJsonArray::fromStringList(mail.attachments)},
+            {"origin", mail.origin},
+            {"html", mail.html}};
+}
+
+AAMEmailInfo MailFromJson(const QJsonObject& mail)
+{
+    const auto list = [&mail](const char* key) { return mail[QLatin1String(key)].toVariant().toStringList(); };
+    return {.sender = mail["sender"].toString(),
+            .recipients = list("recipients"),
+            .subject = mail["subject"].toString(),
+            .body = mail["body"].toString(),
+            .attachments = list("attachments"),
+            .origin = mail["origin"].toString(),
+            .html = mail["html"].toBool()};
+}
+
 } // namespace
 
 void ActionMailSender::Add(AAMEmailInfo mail)
@@ -64,11 +89,34 @@ void ActionMailSender::Add(AAMEmailInfo mail)
     if (mail.sender.isEmpty())
         mail.sender = Settings()->email.sender;
     mail.recipients.removeIf(HoldsNoAddress);
-    std::scoped_lock lock(m_mutex);
-    if (m_closed)
+    std::unique_lock lock(m_mutex);
+    m_changed = true;
+    if (!JoinWaiting(mail))
+        m_jobs.push_back({.mail = mail});
+    const bool isClosed = m_closed;
+    lock.unlock();
+    if (isClosed && !Keep())
         Log(mail, ActionLogStatus::Error);
-    else if (!JoinWaiting(mail))
-        m_jobs.push_back({.mail = std::move(mail)});
+}
+
+bool ActionMailSender::Keep()
+{
+    std::scoped_lock keepLock(m_keepMutex);
+    std::vector<AAMEmailInfo> waiting;
+    {
+        std::scoped_lock lock(m_mutex);
+        m_changed = false;
+        for (const Job& job : m_jobs) {
+            if (job.step == Step::Close)
+                continue;
+            waiting.push_back(job.mail);
+            waiting.back().recipients = job.mail.recipients.mid(job.recipientIndex) + job.putOff;
+        }
+    }
+    QJsonArray mails;
+    for (const AAMEmailInfo& mail : waiting)
+        mails.append(ToJson(mail));
+    return m_kept.Write(mails);
 }
 
 /// An alarm that comes and goes with every scan makes mails faster than any server takes them.
@@ -89,16 +137,25 @@ void ActionMailSender::Open()
     std::scoped_lock lock(m_mutex);
     m_closed = false;
     m_giveUp = {};
+    for (Job& job : m_jobs)
+        job.step = job.step == Step::Send ? Step::Connect : job.step.load();
+    if (std::exchange(m_resumed, true))
+        return;
+    for (const QJsonValue& mail : m_kept.Read())
+        m_jobs.push_back({.mail = MailFromJson(mail.toObject())});
 }
 
 void ActionMailSender::Close()
 {
-    std::scoped_lock lock(m_mutex);
+    std::unique_lock lock(m_mutex);
     m_closed = true;
+    lock.unlock();
+    const bool kept = Keep();
+    lock.lock();
     for (const Job& job : m_jobs) {
         if (job.step == Step::Close)
             Log(job.mail, job.result, job.refused);
-        else
+        else if (!kept)
             Log(job.mail, ActionLogStatus::Error);
     }
 }
@@ -120,18 +177,25 @@ ActionMailSender::Job* ActionMailSender::FirstJob()
 
 void ActionMailSender::HandleEmails(TimeValue now)
 {
+    if (m_changed)
+        Keep();
     PassOverPutOff(now);
     Job* job = FirstJob();
     if (!job)
         return;
-    if (job->step == Step::Connect && !Settings()->email.enabled)
+    if (job->step == Step::Connect && !Settings()->email.enabled) {
         TheNotificationStatus().email = EmailState::Idle;
-    else if (Advance(*job, now))
+        Log(job->mail, ActionLogStatus::Error);
+    } else if (Advance(*job, now)) {
         Report(*job, now);
-    else
+    } else {
         return;
-    std::scoped_lock lock(m_mutex);
-    m_jobs.pop_front();
+    }
+    {
+        std::scoped_lock lock(m_mutex);
+        m_jobs.pop_front();
+    }
+    Keep();
 }
 
 void ActionMailSender::PassOverPutOff(TimeValue now)
@@ -170,7 +234,8 @@ bool ActionMailSender::Connect(Job& job, TimeValue now)
         job.step = Step::Send;
         return false;
     }
-    if (ConnectLater(job, now))
+    // The next run of the program sends what was given up.
+    if (m_giveUp.stop_requested() || ConnectLater(job, now))
         return false;
     job.result = UnlessNotConnected(ActionLogStatus::NoConnection);
     return true;
@@ -202,6 +267,8 @@ void ActionMailSender::SendToRecipient(Job& job, TimeValue now)
     TheNotificationStatus().email = EmailState::Sending;
     const QString recipient = job.mail.recipients[job.recipientIndex];
     const bool senderTaken = m_client.MailFrom(job.mail.sender);
+    if (!senderTaken && m_giveUp.stop_requested())
+        return;
     if (!senderTaken && m_client.MayTakeMailLater() && SendRestLater(job, now))
         return;
     if (!senderTaken) {
@@ -211,6 +278,8 @@ void ActionMailSender::SendToRecipient(Job& job, TimeValue now)
     }
     const bool allTaken = m_client.RcptTo(recipient);
     const bool sent = m_client.HasRecipients() && SendContent(job.mail, recipient);
+    if (!sent && m_giveUp.stop_requested())
+        return;
     const QStringList later = m_client.RecipientsForLater();
     if ((sent ? !later.isEmpty() : m_client.MayTakeMailLater()) && MayConnectAgain(job))
         job.putOff += sent ? later.join(u';') : recipient; // The others have it.
@@ -218,6 +287,7 @@ void ActionMailSender::SendToRecipient(Job& job, TimeValue now)
         job.result = ActionLogStatus::Error;
     else if (!allTaken)
         NoteRefusal(job, recipient);
+    m_changed = true;
     if (++job.recipientIndex < job.mail.recipients.size())
         return;
     // A full mailbox is tried again, but nobody else is to wait for that.

@@ -1,10 +1,12 @@
 #pragma once
 
 #include "common/shared_value.h"
+#include "engine/acquisition/alarms/kept_messages.h"
 #include "engine/devices/mail/smtp_client.h"
 #include "engine/hooks/action_log.h"
 #include "engine/hooks/automatic_actions.h"
 
+#include <atomic>
 #include <deque>
 #include <mutex>
 
@@ -15,10 +17,11 @@ public:
     /// Any thread; never waits for the server. While many wait, a mail is added to the text of an earlier one that goes
     /// to the same recipients.
     void Add(AAMEmailInfo mail);
+    /// Goes on with the mails of the last run of the program.
     void Open();
     /// Ends the step that is under way and the connection, whatever the server does.
     void GiveUp() { m_giveUp.request_stop(); }
-    /// Logs the waiting mails, and those still to be added, as not sent.
+    /// From now on the waiting mails, and those still to be added, are kept for the next run of the program.
     void Close();
     /// Takes the first e-mail one step further. One thread only.
     void HandleEmails(TimeValue now);
@@ -47,6 +50,8 @@ private:
     /// E-mails that only wait for recipients whom the server has put off go behind the others.
     void PassOverPutOff(TimeValue now);
     bool JoinWaiting(const AAMEmailInfo& mail);
+    /// Writes the waiting mails to the disk. False when they cannot be kept.
+    bool Keep();
     static void Log(const AAMEmailInfo& mail, ActionLogStatus result, const QString& refused = {});
     /// These two tell whether the job is finished.
     bool Advance(Job& job, TimeValue now);
@@ -66,6 +71,10 @@ private:
     std::mutex m_mutex;
     std::deque<Job> m_jobs; ///< the first is the sending thread's own, and stays in place while others are added
     bool m_closed = false;
+    bool m_resumed = false;
+    std::atomic<bool> m_changed = false; ///< since the mails were last kept
+    std::mutex m_keepMutex;              ///< of the file; taken before the other, which no disk may hold up
+    KeptMessages m_kept{ProgramPath::KeptMails};
     std::stop_source m_giveUp;
     SmtpClient m_client;
     bool m_errorReported = false;

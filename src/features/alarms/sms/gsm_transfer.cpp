@@ -14,7 +14,6 @@ constexpr double LongestStepSeconds = 120;
 /// What one SMS holds. A modem refuses a longer text in every try.
 constexpr qsizetype LongestMessage = 160;
 constexpr char EndOfMessage = '\x1A';
-constexpr char CancelMessage = '\x1B';
 
 void Trace(const char* step, const QByteArray& detail = {})
 {
@@ -25,10 +24,7 @@ QByteArray MakeMessage(const AlarmActionInfo& action)
 {
     const QByteArray codeLine =
         action.option != 0 ? FormatBytes("Code: %05d SMS:%d\n", action.option, action.outputIndex + 1) : QByteArray();
-    // Behind either of these the modem would take the rest for commands.
-    const QByteArray text =
-        ToCodePage(ToGsmAlphabet(action.text).replace(EndOfMessage, ' ').replace(CancelMessage, ' '));
-    return (codeLine + text).left(LongestMessage) + EndOfMessage;
+    return (codeLine + ToGsmAlphabet(action.text)).left(LongestMessage) + EndOfMessage;
 }
 
 } // namespace

@@ -61,6 +61,11 @@ void SmsChains::DropEndedCode(AlarmActionInfo& action) const
         action.option = 0;
 }
 
+bool SmsChains::IsOver(const AlarmActionInfo& action) const
+{
+    return action.outputIndex > 0 && !m_numbersByCode.contains(action.option);
+}
+
 void SmsChains::QueueNextNumber(AlarmActionInfo action, bool failed)
 {
     const std::optional<int> next = FindNextSmsNumber(action, action.outputIndex);
@@ -83,6 +88,25 @@ void SmsChains::ReleaseSteps(double time)
             TheAlarmActionQueue().Add(step.action, {NoChannel, step.action.outputIndex, step.action.option});
     }
     std::erase_if(m_smsPendingChains, isDue);
+}
+
+std::vector<SmsFollowUp> SmsChains::PendingSteps() const
+{
+    std::vector<SmsFollowUp> steps;
+    for (const PendingStep& step : m_smsPendingChains)
+        steps.push_back({step.action, std::max(step.dueTime - GetPerformanceSeconds(), 0.0)});
+    return steps;
+}
+
+void SmsChains::Resume(const std::vector<SmsFollowUp>& steps)
+{
+    m_smsPendingChains.clear();
+    m_numbersByCode.clear();
+    for (const auto& [action, wait] : steps) {
+        m_numbersByCode[action.option] = action.smsNumbers;
+        m_smsCodeCounter = std::max<int>(m_smsCodeCounter, action.option + CodeStep);
+        m_smsPendingChains.push_back({action, GetPerformanceSeconds() + wait});
+    }
 }
 
 void SmsChains::Acknowledge(const QString& sender, const QString& text)

@@ -1,6 +1,6 @@
 #pragma once
 
-#include "engine/project/model/settings/alarm_action.h"
+#include "engine/hooks/sms_sender.h"
 
 #include <map>
 #include <vector>
@@ -13,11 +13,16 @@ public:
     void Begin(AlarmActionInfo& action);
     /// Takes the code from an action whose chain has been acknowledged.
     void DropEndedCode(AlarmActionInfo& action) const;
+    /// Whether the action is for a further number of a chain that has been acknowledged.
+    bool IsOver(const AlarmActionInfo& action) const;
     /// After an SMS has ended. Once one has failed, no later number of its chain waits.
     void QueueNextNumber(AlarmActionInfo action, bool failed);
     /// Hands the steps whose wait is over at that time, on the steady clock, to the alarm action queue.
     void ReleaseSteps(double time);
     bool HasPendingSteps() const { return !m_smsPendingChains.empty(); }
+    std::vector<SmsFollowUp> PendingSteps() const;
+    /// Takes up the steps of an earlier run of the program, whose codes are still good.
+    void Resume(const std::vector<SmsFollowUp>& steps);
     /// Ends the chain whose code the text begins with, if the sender is one of its numbers.
     void Acknowledge(const QString& sender, const QString& text);
 

@@ -56,8 +56,13 @@ void SMSControl::Shutdown()
 
 std::optional<SmsOutcome> SMSControl::HandleAlarmAction(AlarmActionInfo& action, int)
 {
-    if (action.sendState != HoldsModem && (m_transfer || m_reading))
-        return std::nullopt;
+    if (action.sendState != HoldsModem) {
+        if (m_chains.IsOver(action))
+            return SmsOutcome{.isNeeded = false};
+        // A reply may make the SMS that wait needless.
+        if (m_transfer || m_reading || (ReceivesReplies() && IsReadingDue()))
+            return std::nullopt;
+    }
     const std::optional<SmsOutcome> outcome = Guarded(
         "SMSControl::HandleAlarmAction", [&] { return Advance(action); }, SmsOutcome{});
     if (!outcome)
@@ -92,19 +97,27 @@ std::unique_ptr<SmsTransfer> SMSControl::BeginTransfer(AlarmActionInfo& action)
     return m_lines ? std::make_unique<LineTransfer>(settings, FindModemLine(*m_lines, settings.modem)) : nullptr;
 }
 
+/// A service reads the replies to its own chains. Its companion would take them away from it.
+bool SMSControl::ReceivesReplies()
+{
+    const auto settings = Settings();
+    return IsNormalMode() && settings->sms.active && UsesGsmModem(settings->sms);
+}
+
+bool SMSControl::IsReadingDue() const
+{
+    return !m_lastReading || GetPerformanceSeconds() - *m_lastReading > ReadingIntervalSeconds;
+}
+
 bool SMSControl::Poll()
 {
     m_chains.ReleaseSteps(GetPerformanceSeconds());
-    const auto settings = Settings();
-    // A service reads the replies to its own chains. Its companion would take them away from it.
-    const bool receives = IsNormalMode() && settings->sms.active && UsesGsmModem(settings->sms);
+    const bool receives = ReceivesReplies();
     bool ended = false;
     if (m_reading) {
         ended = m_reading->Advance(m_chains);
-    } else {
-        const bool due = !m_lastReading || GetPerformanceSeconds() - *m_lastReading > ReadingIntervalSeconds;
-        if (due && !m_transfer && receives)
-            ended = !m_reading.emplace().Begin(settings->sms);
+    } else if (receives && !m_transfer && IsReadingDue()) {
+        ended = !m_reading.emplace().Begin(Settings()->sms);
     }
     if (ended) {
         m_reading.reset();

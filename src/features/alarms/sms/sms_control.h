@@ -5,7 +5,6 @@
 #include "features/alarms/sms/sms_reading.h"
 #include "features/alarms/sms/sms_transfer.h"
 
-#include <cmath>
 #include <memory>
 #include <mutex>
 
@@ -18,9 +17,12 @@ public:
     void Shutdown() override;
     std::optional<SmsOutcome> HandleAlarmAction(AlarmActionInfo& action, int queueIndex) override;
     bool Poll() override;
-    void QueueFollowUps() override { m_chains.ReleaseSteps(HUGE_VAL); }
+    std::vector<SmsFollowUp> FollowUps() override { return m_chains.PendingSteps(); }
+    void ResumeFollowUps(const std::vector<SmsFollowUp>& steps) override { m_chains.Resume(steps); }
 
 private:
+    static bool ReceivesReplies();
+    bool IsReadingDue() const;
     std::optional<SmsOutcome> Advance(AlarmActionInfo& action);
     /// Null when the service centre is to be dialled and `Init` has not succeeded.
     std::unique_ptr<SmsTransfer> BeginTransfer(AlarmActionInfo& action);

@@ -31,7 +31,7 @@ namespace {
 bool EmailSend(const QString& recipient, const QString& subject, const QString& body, const QString& attachments)
 {
     constexpr int Html = 0x1;
-    if (recipient.isEmpty())
+    if (recipient.isEmpty() || !Settings()->email.enabled)
         return false;
     Connected<AutomaticActions>().AddEmail(
         {.recipients = {recipient},

@@ -1,3 +1,4 @@
+#include "common/system/program_state.h"
 #include "common/time/time_text.h"
 #include "engine/acquisition/alarms/alarm_action_queue.h"
 #include "engine/acquisition/alarms/alarm_actions.h"
@@ -12,6 +13,8 @@
 #include "support/logged_messages.h"
 #include "support/qt_printers.h"
 #include "support/test_devices.h"
+
+#include <QScopeGuard>
 
 #include <gtest/gtest.h>
 
@@ -78,15 +81,33 @@ TEST_F(AlarmActions, OneSmsWaitsForEachLevelAndFailuresAreReportedOnce)
     EXPECT_EQ(LoggedMessageKinds(), std::vector{MessageKind::SmsError});
 }
 
-TEST_F(AlarmActions, SmsThatTheEndOfTheProgramLeavesUnsentAreLogged)
+TEST_F(AlarmActions, SmsThatTheEndOfTheProgramLeavesUnsentAreSentByItsNextRun)
 {
     Use(ALARM_ACTION_SMS, "call");
     rig.Scan(0, {2, 0});
     queue.Stop();
-    ASSERT_EQ(outside.log.size(), 1u);
-    EXPECT_EQ(outside.log[0].status, ActionLogStatus::Error);
-    EXPECT_TRUE(outside.log[0].message.endsWith("call"));
     EXPECT_EQ(queue.Count(), 0u);
+    EXPECT_TRUE(outside.log.empty());
+
+    queue.ResumeSms();
+    rig.Scan(1, {0, 0});
+    rig.Scan(2, {2, 0});
+    EXPECT_EQ(queue.Count(), 1u) << "one SMS waits for each level";
+    queue.RunCycle();
+    queue.RunCycle();
+    ASSERT_EQ(outside.log.size(), 1u);
+    EXPECT_EQ(outside.log[0].source, "Plant");
+    EXPECT_TRUE(outside.log[0].message.endsWith("call"));
+    queue.ResumeSms();
+    EXPECT_EQ(queue.Count(), 0u);
+
+    // Where the file cannot be written.
+    SetProgramMode(ProgramMode::ServiceClient);
+    const auto normal = qScopeGuard([] { SetProgramMode(ProgramMode::Normal); });
+    rig.Scan(3, {0, 0});
+    rig.Scan(4, {2, 0});
+    queue.Stop();
+    EXPECT_EQ(outside.log.size(), 2u);
 }
 
 TEST_F(AlarmActions, OneEmailCollectsTheAlarmsOfAScan)
@@ -106,6 +127,12 @@ TEST_F(AlarmActions, OneEmailCollectsTheAlarmsOfAScan)
     EXPECT_TRUE(body.contains("Gapfilling Alarm: 001 1 Tag 1 H1 6.0000V Limit: 5V"));
     EXPECT_TRUE(body.contains("Inactive alarm: 002"));
     EXPECT_TRUE(body.endsWith(" - " + FormatDateTime(AlarmRig::Start + 1) + " Too hot"));
+
+    rig.ScanSlots(3, {ScanChannelInfo::WithStatus(ValueStatus::Error)});
+    ASSERT_EQ(outside.mails.size(), 3u);
+    EXPECT_TRUE(outside.mails[2].body.simplified().contains(
+        "H1 " + QString::fromLatin1(ValueStatusText(ValueStatus::Error).data()) + " Limit"))
+        << outside.mails[2].body.toStdString();
 }
 
 TEST_F(AlarmActions, ScriptLinesThatComeDuringARunGetTheNextRun)

@@ -291,7 +291,7 @@ TEST_F(Actions, AnAlarmThatComesFasterThanMailsGoPilesUpNoQueue)
         ASSERT_EQ(received.count('<' + QByteArray::number(scan) + '>'), 1) << scan;
 }
 
-TEST_F(Actions, MailsThatTheEndOfTheProgramLeavesUnsentAreLogged)
+TEST_F(Actions, MailsThatTheEndOfTheProgramLeavesUnsentAreSentByItsNextRun)
 {
     TcpPeer down;
     down.Vanish();
@@ -300,8 +300,21 @@ TEST_F(Actions, MailsThatTheEndOfTheProgramLeavesUnsentAreLogged)
     actions.Start();
     actions.AddEmail({.recipients = {"a@plant.test"}, .body = "waiting", .origin = "1"});
     actions.Stop();
-    actions.AddEmail({.recipients = {"a@plant.test"}, .body = "late", .origin = "2"});
-    EXPECT_EQ(Log(), (QByteArrayList{"1 1 1|waiting", "1 1 2|late"}));
+    actions.AddEmail({.recipients = {"a@plant.test"}, .subject = "Öl", .body = "late\r\n", .origin = "2"});
+    EXPECT_TRUE(Log().isEmpty());
+
+    MailServer server;
+    UseServer(server.Port());
+    {
+        AAM next;
+        next.Start();
+        EXPECT_TRUE(server.NextMail().content.contains("waiting"));
+        EXPECT_TRUE(server.NextMail().content.contains(QByteArray("late\r\n").toBase64()));
+        EXPECT_TRUE(Eventually([] { return Log().size() == 2; }));
+        next.Stop();
+    }
+    EXPECT_EQ(Log(), (QByteArrayList{"1 0 1|waiting", "1 0 2|late  "}));
+    EXPECT_FALSE(QFile::exists(TestPath("#mails.inf")));
 }
 
 TEST_F(Actions, ASilentMailServerDoesNotHoldUpAServiceUntilItIsKilled)
@@ -318,12 +331,13 @@ TEST_F(Actions, ASilentMailServerDoesNotHoldUpAServiceUntilItIsKilled)
     stopped.start();
     actions.Stop();
     EXPECT_LT(stopped.elapsed(), 15'000);
-    EXPECT_EQ(Log().size(), 2);
+    EXPECT_EQ(ReadFileToBuffer(TestPath("#mails.inf")).count("a@plant.test"), 2);
+    EXPECT_TRUE(Log().isEmpty());
 }
 
 TEST_F(Actions, EachFailureOfAMailHasItsRecord)
 {
-    actions.AddEmail({.recipients = {"dropped@plant.test"}});
+    actions.AddEmail({.recipients = {"dropped@plant.test"}, .body = "switched off"});
     Cycles(1);
     MailServer server;
     UseServer(server.Port());
@@ -336,7 +350,8 @@ TEST_F(Actions, EachFailureOfAMailHasItsRecord)
     UseServer(server.Port(), "wrong");
     actions.AddEmail({.recipients = {"a@plant.test"}, .body = "text"});
     Cycles(1);
-    EXPECT_EQ(Log(), (QByteArrayList{"1 3 |", "1 3 |unknown@plant.test; b@plant.test", "1 1 |a b", "1 4 |"}));
+    EXPECT_EQ(Log(), (QByteArrayList{"1 1 |switched off", "1 3 |", "1 3 |unknown@plant.test; b@plant.test", "1 1 |a b",
+                                     "1 4 |"}));
 }
 
 TEST_F(Actions, APulseEndsAfterItsDurationOrWhenTheClockIsSetBack)

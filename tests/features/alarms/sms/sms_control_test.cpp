@@ -131,12 +131,38 @@ TEST_F(Sms, AChainGoesOnUntilOneOfItsNumbersReplies)
                                 "4 +49170111111|01234 coming"}));
 }
 
-TEST_F(Sms, AFurtherNumberThatWaitsWhenTheProgramEndsIsLoggedAsNotReached)
+TEST_F(Sms, AFurtherNumberStillWaitsForAReplyAfterTheProgramWasStartedAgain)
 {
-    Queue({"111", "222"});
+    const auto restart = [this](double pause) {
+        queue.Stop();
+        engine.clock.Advance(pause);
+        ChangeSettings([](BaseConfigInfo& settings) { settings.sms.active = true; });
+        queue.ResumeSms();
+        ChangeSettings([](BaseConfigInfo& settings) { settings.sms.active = false; });
+    };
+    Queue({"111", "222;5", "333"});
     ASSERT_TRUE(TakeSms("111", "Code: 01234 SMS:1\nHot") && Logged(1));
-    queue.Stop();
-    EXPECT_EQ(log.mid(1), QStringList("1 |Hot"));
+    restart(200);
+    queue.RunCycle();
+    EXPECT_EQ(queue.Count(), 0u);
+    engine.clock.Advance(101);
+    ASSERT_TRUE(TakeSms("222", "Code: 01234 SMS:2\nHot") && Logged(2));
+    restart(10);
+    ASSERT_TRUE(Deliver("111", "1234"));
+    engine.clock.Advance(3600);
+    queue.RunCycle();
+    EXPECT_EQ(queue.Count(), 0u) << "the old code has ended the chain";
+}
+
+TEST_F(Sms, AReplyIsReadWhileOthersWaitAndSparesTheNextNumber)
+{
+    Queue({"111", "222;0"});
+    ASSERT_TRUE(TakeSms("111", "Code: 01234 SMS:1\nHot") && Logged(1));
+    Queue({"333"});
+    ASSERT_TRUE(Deliver("111", "1234"));
+    ASSERT_TRUE(TakeSms("333", "Hot") && Logged(3));
+    queue.RunCycle();
+    EXPECT_EQ(queue.Count(), 0u);
 }
 
 TEST_F(Sms, AfterTheLastTryTheNextNumberDoesNotWait)
