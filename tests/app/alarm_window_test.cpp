@@ -1,9 +1,15 @@
+#include "app/core/application.h"
+#include "app/core/main_tick.h"
+#include "common/connector.h"
 #include "common/files/file_content.h"
 #include "engine/audit/audit_trail.h"
 #include "engine/project/alarms/alarm_file_reader.h"
+#include "engine/project/model/interfaces/project_views.h"
+#include "engine/project/model/interfaces/window_layouts.h"
 #include "engine/settings/program/settings.h"
 #include "engine/settings/startup/last_settings.h"
 #include "features/alarms/ui/online/alarm_online_view.h"
+#include "features/window_layouts/project_window_manager.h"
 #include "support/scripted_prompts.h"
 #include "support/ui/running_program.h"
 #include "toolkit/frames/mdi_client.h"
@@ -72,6 +78,19 @@ TEST_F(AlarmWindow, ShowsTheExamplesAlarmAndAcknowledgesItWithAComment)
 
     ASSERT_TRUE(PressButton(AlarmOnlineView::ShowIndividual));
     EXPECT_TRUE(list.GetCellText(list.GetItemCount() - 1, 0).endsWith("+Ack"));
+}
+
+TEST_F(AlarmWindow, AStartLayoutThatClosesItDoesNotHideAnUnacknowledgedAlarm)
+{
+    Connected<WindowLayouts>().AddLayout(program.project.get(), "Start");
+    OpenWithAlarm();
+    ASSERT_TRUE(QTest::qWaitFor([] { return !TheApp().Tick().Alarms().Summary().IsEmpty(); }, Patience));
+    for (const bool openWindow : {false, true}) {
+        ChangeSettings([&](BaseConfigInfo& settings) { settings.alarms.openWindow = openWindow; });
+        ASSERT_TRUE(
+            Connected<ProjectViews>().ShowWindowLayout(*program.project, JoinLayoutReference({"Start", false})));
+        EXPECT_EQ(FindOpenView<AlarmOnlineView>() != nullptr, openWindow);
+    }
 }
 
 TEST_F(AlarmWindow, TheLimitIsInSightOnSmallScreens)

@@ -84,6 +84,13 @@ void AlarmWatch::CheckNewAlarms(Mode mode)
     UpdateSound(newAlarm, findings.unacknowledged);
 }
 
+void AlarmWatch::ShowWindowAgain()
+{
+    if (m_summary.HasAny({AlarmPresence::ActiveUnacknowledged, AlarmPresence::GoneUnacknowledged}) &&
+        Settings()->alarms.openWindow && CheckUserRight(Right::OpenAlarmWindow))
+        Connected<MainWindow>().ShowOnlineAlarmWindow(false);
+}
+
 void AlarmWatch::ShowAlarmWindow(double now)
 {
     MainWindow& window = Connected<MainWindow>();

@@ -13,6 +13,8 @@ public:
     };
 
     void CheckNewAlarms(Mode mode);
+    /// After a window layout, which may have closed the window that showed an unacknowledged alarm.
+    void ShowWindowAgain();
     Flags<AlarmPresence> Summary() const { return m_summary; }
 
     /// Until the next new alarm.

@@ -3,6 +3,7 @@
 #include "common/busy.h"
 #include "drivers/driver_list.h"
 #include "engine/acquisition/alarms/alarm_action_queue.h"
+#include "engine/acquisition/alarms/alarm_backup.h"
 #include "engine/acquisition/engine/device_control.h"
 #include "engine/acquisition/engine/engine_control.h"
 #include "engine/acquisition/engine/project_control.h"
@@ -13,6 +14,7 @@
 #include "engine/project/model/interfaces/project_device_hooks.h"
 #include "engine/project/recording/reading/file_commands.h"
 #include "engine/project/saving/save_manager.h"
+#include "engine/settings/program/settings.h"
 #include "features/alarms/actions/action_manager.h"
 #include "features/alarms/logs/action_log_file.h"
 #include "features/alarms/sms/sms_control.h"
@@ -69,6 +71,8 @@ void EngineServices::Start()
 {
     if (m_parts->measurementThread)
         return;
+    if (Settings()->alarms.backupConditions)
+        LoadAlarmsOfLastRun();
     TheSaveManager().Start();
     m_parts->measurementThread.emplace();
     m_parts->gapThreads.Start();

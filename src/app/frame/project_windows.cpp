@@ -2,6 +2,7 @@
 
 #include "app/core/application.h"
 #include "app/core/documents.h"
+#include "app/core/main_tick.h"
 #include "app/core/main_window.h"
 #include "app/core/shutdown.h"
 #include "common/connector.h"
@@ -180,7 +181,9 @@ bool ProjectWindows::ShowStartWindows(CProject& project)
 
 bool ProjectWindows::ShowWindowLayout(CProject& project, const QString& reference)
 {
-    return Connected<WindowLayouts>().ShowWindowLayout(project, reference);
+    const bool shown = Connected<WindowLayouts>().ShowWindowLayout(project, reference);
+    TheApp().Tick().Alarms().ShowWindowAgain();
+    return shown;
 }
 
 void ProjectWindows::ActivateBaseWindow(CProject& project)

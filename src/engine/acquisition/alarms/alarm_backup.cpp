@@ -33,6 +33,12 @@ BackupState& TheBackupState()
     return state;
 }
 
+/// Of all running projects. An orderly end removes the file.
+QString RunningAlarmsPath()
+{
+    return JoinPath(GetProgramFolders().work, QStringLiteral("#ALARMBACKUP.INF"));
+}
+
 void AppendProjectBlock(QByteArray& text, const CProject& project)
 {
     const std::scoped_lock lock(ChannelAlarmLock());
@@ -113,15 +119,14 @@ void SaveAlarmBackup(const CProject* project)
             AppendProjectBlock(text, *each);
     }
     TheSaveManager().SaveData({.kind = SaveKind::AlarmBackup,
-                               .path = project ? GetAlarmBackupPath(*project)
-                                               : JoinPath(GetProgramFolders().work, QStringLiteral("#ALARMBACKUP.INF")),
+                               .path = project ? GetAlarmBackupPath(*project) : RunningAlarmsPath(),
                                .data = FormatAlarmBackup(text),
                                .flags = {SaveFlag::Rewrite, SaveFlag::Replaceable}});
 }
 
 void LoadAlarmBackup(const CProject& project)
 {
-    const std::optional<AlarmBackup> backup = ReadAlarmBackup(project);
+    const std::optional<AlarmBackup> backup = ReadAlarmBackup(GetAlarmBackupPath(project));
     if (!backup)
         return;
     RemoveFile(GetAlarmBackupPath(project));
@@ -129,6 +134,16 @@ void LoadAlarmBackup(const CProject& project)
     const std::scoped_lock lock(state.loadedLock);
     for (const auto& [guid, alarms] : *backup)
         state.loaded[guid] = alarms;
+}
+
+void LoadAlarmsOfLastRun()
+{
+    std::optional<AlarmBackup> backup = ReadAlarmBackup(RunningAlarmsPath());
+    if (!backup)
+        return;
+    BackupState& state = TheBackupState();
+    const std::scoped_lock lock(state.loadedLock);
+    state.loaded.merge(*backup);
 }
 
 void RestoreProjectAlarms(CProject& project)
@@ -147,6 +162,7 @@ void RestoreProjectAlarms(CProject& project)
             RestoreAlarm(project, *channel, alarm);
     }
     lock.unlock();
+    MarkAlarmBackupDue();
     MarkAlarmListChanged();
 }
 

@@ -10,6 +10,8 @@ void SaveAlarmBackup(const CProject* project = nullptr);
 
 /// Reads and deletes the project's ".abak" file. A damaged file is left alone.
 void LoadAlarmBackup(const CProject& project);
+/// When the program starts: reads what a run has left that was killed or lost its power.
+void LoadAlarmsOfLastRun();
 /// Puts what was loaded for the project into its levels and its current alarms. Call it after `ResetAlarmStates` and
 /// before the project joins the running ones.
 void RestoreProjectAlarms(CProject& project);

@@ -67,7 +67,7 @@ int UniqueIdOf(const Channel& channel)
 void RewriteAlarmBackup(const CProject& project, const CProject& configuration)
 {
     TheSaveManager().Drain();
-    std::optional<AlarmBackup> backup = ReadAlarmBackup(project);
+    std::optional<AlarmBackup> backup = ReadAlarmBackup(GetAlarmBackupPath(project));
     if (!backup || !backup->contains(project.settings.guid))
         return;
     std::vector<AlarmBackupInfo> alarms;
@@ -114,9 +114,9 @@ QByteArray FormatAlarmBackup(const QByteArray& blocks)
     return text + MakeCrcTrailer(text);
 }
 
-std::optional<AlarmBackup> ReadAlarmBackup(const CProject& project)
+std::optional<AlarmBackup> ReadAlarmBackup(const QString& path)
 {
-    const std::optional<QByteArray> text = ReadWholeFile(GetAlarmBackupPath(project));
+    const std::optional<QByteArray> text = ReadWholeFile(path);
     if (!text || !(VerifyBufferCrc(*text, CrcCheck::Full) || IsMasterControlOn()))
         return std::nullopt;
     const qsizetype header = text->indexOf(FileHeader);

@@ -30,8 +30,8 @@ QByteArray FormatAlarmBackupBlock(const CProject& project, std::span<const Alarm
 /// The whole file around the blocks of its projects.
 QByteArray FormatAlarmBackup(const QByteArray& blocks);
 
-/// Nothing when the project's file is missing or damaged.
-std::optional<AlarmBackup> ReadAlarmBackup(const CProject& project);
+/// Nothing when the file is missing or damaged.
+std::optional<AlarmBackup> ReadAlarmBackup(const QString& path);
 
 /// Before a stopped project takes the configuration over: lets the alarms in its file follow their channels.
 void RenumberAlarmBackup(const CProject& project, const CProject& configuration);

@@ -8,6 +8,7 @@
 #include "engine/settings/program/settings.h"
 
 #include <algorithm>
+#include <set>
 
 namespace {
 
@@ -20,6 +21,30 @@ bool IsListed(const CProject& project, const Channel& channel, int level)
 float ValueOrNotSet(AlarmValue value)
 {
     return value.valid ? value.value : ValueNotSet;
+}
+
+/// What may leave a list that is too long, in this order.
+enum class Removal {
+    Settled,    ///< acknowledged and gone
+    Superseded, ///< gone, and its level has come again since
+    Acknowledged,
+    Never ///< the last one of its level that somebody still has to see
+};
+
+std::vector<Removal> RankForRemoval(const std::vector<ChannelAlarmInfo>& list)
+{
+    std::vector<Removal> ranks(list.size());
+    std::set<std::pair<int, int>> unacknowledgedLevels;
+    for (std::size_t index = list.size(); index-- > 0;) {
+        const ChannelAlarmInfo& alarm = list[index];
+        if (alarm.state == AckState::Acknowledged) {
+            ranks[index] = alarm.active ? Removal::Acknowledged : Removal::Settled;
+        } else {
+            const bool isLast = unacknowledgedLevels.emplace(alarm.channelId, alarm.level).second;
+            ranks[index] = isLast || alarm.active ? Removal::Never : Removal::Superseded;
+        }
+    }
+    return ranks;
 }
 
 void ResetLevel(AlarmLevelState& state)
@@ -95,15 +120,22 @@ void TrimCurrentAlarms(CProject& project)
         return;
 
     std::size_t excess = list.size() - capacity;
+    const std::vector<Removal> ranks = RankForRemoval(list);
+    std::vector<bool> leaves(list.size());
+    for (const Removal rank : {Removal::Settled, Removal::Superseded, Removal::Acknowledged}) {
+        for (std::size_t index = 0; index < list.size() && excess > 0; ++index) {
+            if (ranks[index] == rank) {
+                leaves[index] = true;
+                --excess;
+            }
+        }
+    }
     std::size_t kept = 0;
-    for (const ChannelAlarmInfo& alarm : list) {
-        if (excess > 0 && !alarm.active)
-            --excess;
-        else
-            list[kept++] = alarm;
+    for (std::size_t index = 0; index < list.size(); ++index) {
+        if (!leaves[index])
+            list[kept++] = list[index];
     }
     list.resize(kept);
-    list.erase(list.begin(), list.begin() + static_cast<std::ptrdiff_t>(excess));
 }
 
 void AddGapFilledCurrentAlarm(CProject& project, const GapFilledAlarm& alarm)

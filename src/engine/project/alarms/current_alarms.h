@@ -25,7 +25,8 @@ const ChannelAlarmInfo* FindCurrentAlarm(const CProject& project, int alarmId);
 /// Enters the occurrence of a level that has just come, if the level has a message action and the run lists alarms.
 /// Follow one call or many with `TrimCurrentAlarms`.
 void AddCurrentAlarm(CProject& project, Channel& channel, int level);
-/// Cuts the list to the configured size: the oldest gone alarms first, then the oldest active ones.
+/// Cuts the list to the configured size: acknowledged alarms that have gone first, then those whose level has come
+/// again since. It stays longer rather than lose the last unacknowledged alarm of a level.
 void TrimCurrentAlarms(CProject& project);
 
 /// An alarm that came and went in filled gap data.

@@ -48,7 +48,7 @@ std::optional<QString> AskComment(const QStringList& choices, const QString& hin
 
 /// The unacknowledged occurrences that each row stands for.
 std::vector<std::vector<ChannelAlarmInfo>> FindOccurrences(CProject& project, const RowPointers& rows,
-                                                           AlarmDisplayMode display)
+                                                           AlarmDisplayMode display, const AlarmsSoFar& soFar)
 {
     std::map<int, std::size_t> rowsById;
     std::map<std::pair<int, int>, std::size_t> rowsByLevel;
@@ -61,7 +61,7 @@ std::vector<std::vector<ChannelAlarmInfo>> FindOccurrences(CProject& project, co
     std::vector<std::vector<ChannelAlarmInfo>> occurrences(rows.size());
     std::scoped_lock lock(ChannelAlarmLock());
     for (const ChannelAlarmInfo& alarm : project.alarms.current) {
-        if (alarm.state == AckState::Acknowledged)
+        if (alarm.state == AckState::Acknowledged || !soFar.Has(NoConnection, alarm.alarmId))
             continue;
         if (const auto own = rowsById.find(alarm.alarmId); own != rowsById.end())
             occurrences[own->second].push_back(alarm);
@@ -82,9 +82,10 @@ void AuditAcknowledgement(const CProject& project, const AlarmListInfo& row, Ala
 }
 
 /// Tells whether there was anything to acknowledge.
-bool AcknowledgeInProject(CProject& project, const RowPointers& rows, AlarmDisplayMode display, const QString& comment)
+bool AcknowledgeInProject(CProject& project, const RowPointers& rows, AlarmDisplayMode display, const QString& comment,
+                          const AlarmsSoFar& soFar)
 {
-    const auto occurrences = FindOccurrences(project, rows, display);
+    const auto occurrences = FindOccurrences(project, rows, display, soFar);
     std::vector<int> alarmIds;
     RowPointers acknowledged;
     MonthlyLines commentLines(project);
@@ -113,7 +114,8 @@ bool AcknowledgeInProject(CProject& project, const RowPointers& rows, AlarmDispl
 }
 
 /// Their times say nothing here: the server's clock may be ahead, or in another time zone.
-std::vector<ServerAlarmId> FindServerOccurrences(const RowPointers& rows, AlarmDisplayMode display)
+std::vector<ServerAlarmId> FindServerOccurrences(const RowPointers& rows, AlarmDisplayMode display,
+                                                 const AlarmsSoFar& soFar)
 {
     std::vector<ServerAlarmId> alarms;
     if (display == ALARM_DISPLAY_INDIVIDUAL) {
@@ -127,7 +129,8 @@ std::vector<ServerAlarmId> FindServerOccurrences(const RowPointers& rows, AlarmD
         levels.emplace(row->connection, row->projectGuid, row->channelNumber, row->level);
     for (const ServerAlarmList& server : Connected<ServerAlarms>().Lists()) {
         for (const AlarmMessageInfo& alarm : server.records) {
-            if (levels.contains({server.connection, alarm.projectGuid, alarm.channelNumber, alarm.level}))
+            if (soFar.Has(server.connection, alarm.alarmId) &&
+                levels.contains({server.connection, alarm.projectGuid, alarm.channelNumber, alarm.level}))
                 alarms.push_back(
                     {server.connection, alarm.projectGuid, alarm.channelNumber, alarm.level, alarm.alarmId});
         }
@@ -166,7 +169,26 @@ std::optional<QString> AskToAcknowledgeAll(std::span<const AlarmListInfo> rows)
     return AskComment(oneProject ? DefaultCommentsOf(AlarmListInfo(rows[0])) : QStringList(), {});
 }
 
-void AcknowledgeAlarmRows(std::span<const AlarmListInfo> rows, AlarmDisplayMode display, const QString& comment)
+AlarmsSoFar AlarmsSoFar::Now()
+{
+    AlarmsSoFar alarms;
+    alarms.m_lastIds[NoConnection] = TakeAlarmId();
+    for (const ServerAlarmList& server : Connected<ServerAlarms>().Lists()) {
+        int& last = alarms.m_lastIds[server.connection];
+        for (const AlarmMessageInfo& alarm : server.records)
+            last = std::max(last, alarm.alarmId);
+    }
+    return alarms;
+}
+
+bool AlarmsSoFar::Has(int connection, int alarmId) const
+{
+    const auto last = m_lastIds.find(connection);
+    return last == m_lastIds.end() || alarmId <= last->second;
+}
+
+void AcknowledgeAlarmRows(std::span<const AlarmListInfo> rows, AlarmDisplayMode display, const QString& comment,
+                          const AlarmsSoFar& soFar)
 {
     std::map<std::shared_ptr<CProject>, RowPointers> localRows;
     RowPointers remoteRows;
@@ -181,7 +203,7 @@ void AcknowledgeAlarmRows(std::span<const AlarmListInfo> rows, AlarmDisplayMode 
 
     bool acknowledged = false;
     for (const auto& [project, projectRows] : localRows)
-        acknowledged |= AcknowledgeInProject(*project, projectRows, display, comment);
+        acknowledged |= AcknowledgeInProject(*project, projectRows, display, comment, soFar);
     if (acknowledged) {
         UpdateAlarmMessageList();
         SaveAlarmBackup();
@@ -189,7 +211,7 @@ void AcknowledgeAlarmRows(std::span<const AlarmListInfo> rows, AlarmDisplayMode 
 
     if (remoteRows.empty())
         return;
-    const std::vector<ServerAlarmId> alarms = FindServerOccurrences(remoteRows, display);
+    const std::vector<ServerAlarmId> alarms = FindServerOccurrences(remoteRows, display, soFar);
     if (alarms.empty() || !Connected<ServerAlarms>().ZClientAckAlarm(alarms, comment))
         ServiceMessage(text::AcknowledgeServerUnavailable);
 }

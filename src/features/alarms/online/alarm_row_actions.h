@@ -4,6 +4,7 @@
 
 #include "features/alarms/online/alarm_rows.h"
 
+#include <map>
 #include <optional>
 #include <span>
 
@@ -12,9 +13,20 @@ std::optional<QString> AskToAcknowledge(const AlarmListInfo& row);
 /// For all rows, once the command has asked its question: only the comment window. The rows are read before it opens.
 std::optional<QString> AskToAcknowledgeAll(std::span<const AlarmListInfo> rows);
 
+/// The alarms that there are at one time. By default those of all times.
+class AlarmsSoFar {
+public:
+    static AlarmsSoFar Now();
+    bool Has(int connection, int alarmId) const;
+
+private:
+    std::map<int, int> m_lastIds; ///< by connection
+};
+
 /// Acknowledges the unacknowledged rows and, unless every occurrence has its own row, the other occurrences of their
-/// channel levels. Rows of projects that have closed are passed over.
-void AcknowledgeAlarmRows(std::span<const AlarmListInfo> rows, AlarmDisplayMode display, const QString& comment);
+/// channel levels, as far as they are among `soFar`. Rows of projects that have closed are passed over.
+void AcknowledgeAlarmRows(std::span<const AlarmListInfo> rows, AlarmDisplayMode display, const QString& comment,
+                          const AlarmsSoFar& soFar = {});
 
 /// Asks for a text and enters it into the event log of the row's project.
 void InputUserEvent(const AlarmListInfo& row);

@@ -475,18 +475,27 @@ TEST(AlarmAcknowledgement, ReachesAnAlarmFromFilledGapData)
     EXPECT_TRUE(rig.Bodies().at(1).startsWith("~001\tH1(GF)\t1714999991.0\t1715000000.0\t"));
 }
 
-TEST(CurrentAlarms, FullListDropsGoneAlarmsFirst)
+TEST(CurrentAlarms, AFullListLosesWhatWasAcknowledgedOrHasComeAgainButNoLevelsLastAlarm)
 {
-    ChangeSettings([](BaseConfigInfo& settings) { settings.alarms.bufferEntries = 2; });
-    AlarmRig rig(4);
-    for (int number = 1; number <= 4; ++number)
+    ChangeSettings([](BaseConfigInfo& settings) { settings.alarms.bufferEntries = 3; });
+    AlarmRig rig(5);
+    for (int number = 1; number <= 5; ++number)
         rig.Arm(number, 0, ALARM_TYPE_H, "1");
-    const auto listed = [&] { return std::pair(rig.Current().at(0).channelNumber, rig.Current().at(1).channelNumber); };
-    rig.Scan(0, {1, 1, 0, 0});
-    rig.Scan(1, {1, 0, 1, 0});
-    EXPECT_EQ(listed(), std::pair(1, 3));
-    rig.Scan(2, {1, 0, 1, 1});
-    EXPECT_EQ(listed(), std::pair(3, 4));
+    const auto listed = [&] {
+        std::vector<int> numbers;
+        for (const ChannelAlarmInfo& alarm : rig.Current())
+            numbers.push_back(alarm.channelNumber);
+        return numbers;
+    };
+    rig.Scan(0, {1, 1, 0, 0, 0});
+    for (int second = 1; second < 20; ++second)
+        rig.Scan(second, {static_cast<float>(second % 2), 0, 0, 0, 0});
+    EXPECT_EQ(listed(), (std::vector{2, 1, 1}));
+    UpdateAlarmState(*rig.project, rig.State(2).alarmId);
+    rig.Scan(20, {1, 0, 1, 0, 0});
+    EXPECT_EQ(listed(), (std::vector{1, 1, 3}));
+    rig.Scan(21, {1, 0, 1, 1, 1});
+    EXPECT_EQ(listed(), (std::vector{1, 3, 4, 5}));
 }
 
 TEST(CurrentAlarms, OneSqlRecordFollowsAnOccurrence)
@@ -608,6 +617,26 @@ TEST(AlarmBackup, RestartGoesOnWithTheSameAlarms)
     EXPECT_EQ(rig.State().extremeValue, 7);
     EXPECT_EQ(rig.Current()[0].limit, 1);
     EXPECT_EQ(rig.Bodies().size(), lineCount);
+}
+
+TEST(AlarmBackup, AfterAPowerCutTheSameAlarmsGoOn)
+{
+    AlarmRig rig;
+    rig.Arm(1, 0, ALARM_TYPE_H, "1");
+    rig.Arm(2, 0, ALARM_TYPE_H, "1");
+    rig.Scan(0, {7, 2, 0});
+    rig.Scan(1, {7, 0, 0});
+    SaveAlarmBackup();
+    const qsizetype lineCount = rig.Bodies().size();
+
+    LoadAlarmsOfLastRun();
+    ResetAlarmStates(*rig.project);
+    LoadAlarmBackup(*rig.project);
+    RestoreProjectAlarms(*rig.project);
+    rig.Scan(50, {7, 0, 0});
+    EXPECT_EQ(rig.Current().size(), 2u);
+    EXPECT_EQ(rig.State(2).ackState, AckState::Unacknowledged);
+    EXPECT_EQ(rig.Bodies().size(), lineCount) << "neither came again";
 }
 
 TEST(AlarmBackup, AnAcknowledgedAlarmThatIsToComeAgainDoesSoAfterARestart)

@@ -196,6 +196,18 @@ TEST_F(OnlineAlarmRows, EachAcknowledgedOccurrenceGetsItsDatabaseRecord)
     EXPECT_THAT(starts, ElementsAre(0, 2, 4));
 }
 
+TEST_F(OnlineAlarmRows, WhatComesWhileTheCommentIsTypedIsNotAcknowledged)
+{
+    const std::vector<AlarmListInfo> rows = Rows(ALARM_DISPLAY_ACTIVE);
+    const AlarmsSoFar soFar = AlarmsSoFar::Now();
+    rig.Scan(5, {0, 0, 0});
+    rig.Scan(6, {14, 0, 11});
+    UpdateAlarmMessageList();
+    AcknowledgeAlarmRows(rows, ALARM_DISPLAY_ACTIVE, {}, soFar);
+    EXPECT_THAT(States(ALARM_DISPLAY_ACTIVE), ElementsAre("1 Active", "3 Active", "2 Inactive+Ack"));
+    EXPECT_EQ(std::ranges::count(rig.Current(), AckState::Acknowledged, &ChannelAlarmInfo::state), 4);
+}
+
 TEST_F(OnlineAlarmRows, AnEmptyCommentMustBeConfirmed)
 {
     ChangeSettings([](BaseConfigInfo& settings) { settings.alarms.commentOnAcknowledge = true; });

@@ -372,19 +372,23 @@ void AlarmOnlineView::Acknowledge(const AlarmListInfo& clicked)
 void AlarmOnlineView::OnAcknowledgeAll()
 {
     const QPointer<AlarmOnlineView> alive(this);
+    // Nobody has seen what comes from here on.
+    const std::vector<AlarmListInfo> rows = m_rows;
+    const AlarmsSoFar alarms = AlarmsSoFar::Now();
     if (AskQuestion(text::AcknowledgeAllQuestion) != REQ_CONFIRMED || !alive)
         return;
-    const std::optional<QString> comment = AskToAcknowledgeAll(m_rows);
+    const std::optional<QString> comment = AskToAcknowledgeAll(rows);
     if (!comment || !alive)
         return;
     const WaitCursor wait;
-    AcknowledgeRows(std::vector(m_rows), *comment);
+    AcknowledgeRows(rows, *comment, alarms);
 }
 
-void AlarmOnlineView::AcknowledgeRows(const std::vector<AlarmListInfo>& rows, const QString& comment)
+void AlarmOnlineView::AcknowledgeRows(const std::vector<AlarmListInfo>& rows, const QString& comment,
+                                      const AlarmsSoFar& soFar)
 {
     const QPointer<AlarmOnlineView> alive(this);
-    AcknowledgeAlarmRows(rows, m_display, comment);
+    AcknowledgeAlarmRows(rows, m_display, comment, soFar);
     if (alive)
         UpdateItems();
     Connected<AlarmAnnouncer>().CheckNewAlarms();

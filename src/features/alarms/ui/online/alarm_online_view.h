@@ -1,7 +1,7 @@
 #pragma once
 
 #include "engine/settings/users/users.h"
-#include "features/alarms/online/alarm_rows.h"
+#include "features/alarms/online/alarm_row_actions.h"
 #include "features/alarms/ui/online/alarm_columns.h"
 #include "toolkit/lists/x_list_view.h"
 
@@ -46,7 +46,7 @@ private:
 
     void HandleMouseButton(const QMouseEvent& event);
     void Acknowledge(const AlarmListInfo& clicked);
-    void AcknowledgeRows(const std::vector<AlarmListInfo>& rows, const QString& comment);
+    void AcknowledgeRows(const std::vector<AlarmListInfo>& rows, const QString& comment, const AlarmsSoFar& soFar = {});
     void OnAcknowledgeAll();
     void OnAlarmOnlineViewRemove();
 
