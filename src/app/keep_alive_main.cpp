@@ -1,6 +1,7 @@
 // zelkkeepalive PROGRAM SECONDS PROCESS BLOCK [ARGUMENT...]
-// Waits for the process to end and, unless it wrote "S" into the shared block first, starts the program again after
-// the interval. The block may also bring a new interval; 0 switches the restart off.
+// Waits for the process to end and, unless it wrote "S" into the shared block first, starts the program again. While
+// the block holds a counter behind the time-out, the process is measuring: a counter that stands still for that time
+// shows that it hangs, and it is ended. The block may also bring a new time-out; 0 switches all of this off.
 
 #include "app/service/keep_alive.h"
 #include "platform/process.h"
@@ -8,8 +9,41 @@
 #include "platform/stop_signal.h"
 
 #include <QCoreApplication>
+#include <QElapsedTimer>
 
+#include <algorithm>
 #include <thread>
+
+namespace {
+
+/// A busy computer must not look like a program that hangs.
+constexpr int ShortestTimeoutSeconds = 10;
+constexpr std::chrono::seconds CrashReportTime{10};
+
+int TimeoutOf(const QByteArray& text)
+{
+    return text.split(' ').front().toInt();
+}
+
+/// Returns what the process has written last.
+QByteArray WaitForEnd(int process, const platform::SharedTextBlock& block)
+{
+    QByteArray text;
+    QElapsedTimer sinceChange;
+    while (platform::IsProcessAlive(process) && text != KeepAlive::StopMessage) {
+        if (const QByteArray now = block.Read(); now != text || !sinceChange.isValid()) {
+            text = now;
+            sinceChange.start();
+        }
+        const bool isMeasuring = text.contains(' ');
+        if (isMeasuring && sinceChange.hasExpired(1000LL * std::max(TimeoutOf(text), ShortestTimeoutSeconds)))
+            platform::EndHangingProcess(process, CrashReportTime);
+        std::this_thread::sleep_for(std::chrono::milliseconds(250));
+    }
+    return block.Read();
+}
+
+} // namespace
 
 int main(int argc, char** argv)
 {
@@ -27,12 +61,9 @@ int main(int argc, char** argv)
         return 1;
 
     block.Write(arguments[Seconds].toLatin1());
-    while (platform::IsProcessAlive(arguments[Process].toInt()) && block.Read() != KeepAlive::StopMessage)
-        std::this_thread::sleep_for(std::chrono::milliseconds(250));
-    const int seconds = block.Read().toInt();
+    const QByteArray last = WaitForEnd(arguments[Process].toInt(), block);
     block.Close();
-    if (seconds < 1)
+    if (TimeoutOf(last) < 1)
         return 0;
-    std::this_thread::sleep_for(std::chrono::seconds(seconds));
     return platform::StartDetached(arguments[Program], arguments.mid(FirstOfProgram)) ? 0 : 1;
 }

@@ -3,6 +3,7 @@
 #include <atomic>
 #include <cerrno>
 #include <csignal>
+#include <thread>
 
 namespace platform {
 
@@ -37,6 +38,15 @@ bool IsStopRequested()
 bool IsProcessAlive(int processId)
 {
     return kill(processId, 0) == 0 || errno == EPERM;
+}
+
+void EndHangingProcess(int processId, std::chrono::seconds reportTime)
+{
+    constexpr std::chrono::milliseconds Step{50};
+    kill(processId, SIGABRT);
+    for (std::chrono::milliseconds waited{0}; waited < reportTime && IsProcessAlive(processId); waited += Step)
+        std::this_thread::sleep_for(Step);
+    kill(processId, SIGKILL);
 }
 
 } // namespace platform

@@ -1,5 +1,7 @@
 #pragma once
 
+#include <chrono>
+
 namespace platform {
 
 /// From now on SIGTERM, SIGINT and SIGHUP only leave a mark, and a file that outgrows its limit is a failed write.
@@ -9,5 +11,7 @@ void CatchStopSignals(void (*onStop)() = nullptr);
 bool IsStopRequested();
 
 bool IsProcessAlive(int processId);
+/// Lets the process write its crash report, if it still can, and then kills it.
+void EndHangingProcess(int processId, std::chrono::seconds reportTime);
 
 } // namespace platform

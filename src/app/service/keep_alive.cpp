@@ -1,7 +1,9 @@
 #include "app/service/keep_alive.h"
 
 #include "app/service/service_status.h"
+#include "common/format.h"
 #include "common/system/program_state.h"
+#include "engine/acquisition/engine/zel.h"
 #include "engine/settings/program/settings.h"
 #include "platform/process.h"
 #include "platform/shared_text_block.h"
@@ -17,11 +19,33 @@ QString BlockName()
 
 } // namespace
 
+KeepAlive::KeepAlive()
+{
+    QObject::connect(&m_timer, &QTimer::timeout, &m_timer, [this] { ShowSignOfLife(); });
+}
+
 void KeepAlive::StartKeepAlive(const QStringList& arguments)
 {
     m_arguments = arguments;
     m_started = IsNormalMode() && !IsServiceMode();
     FollowSettings();
+    if (m_started)
+        m_timer.start(std::chrono::seconds(1));
+}
+
+void KeepAlive::ShowSignOfLife()
+{
+    if (!m_started || m_interval < 1)
+        return;
+    const bool isMeasuring = TheEngine().GetProjectCount() > 0;
+    const TimeValue clock = TheEngine().PublishedClock();
+    // A measurement thread that hangs records nothing, however alive the windows are.
+    if (isMeasuring && std::exchange(m_measurementClock, clock) == clock)
+        return;
+    if (isMeasuring)
+        SendKeepAliveMessage(Format("%d %d", m_interval, ++m_signs));
+    else if (std::exchange(m_signs, 0) != 0)
+        SendKeepAliveMessage(QString::number(m_interval));
 }
 
 bool KeepAlive::FollowSettings()

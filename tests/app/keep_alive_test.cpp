@@ -1,0 +1,69 @@
+#include "app/service/keep_alive.h"
+#include "common/files/folders.h"
+#include "platform/shared_text_block.h"
+#include "platform/stop_signal.h"
+#include "support/peers.h"
+#include "support/test_folder.h"
+
+#include <gtest/gtest.h>
+
+#include <QProcess>
+
+#include <csignal>
+
+namespace {
+
+/// A process that does nothing stands for the program; its next start leaves a file.
+class RestartProgram : public testing::Test {
+protected:
+    RestartProgram()
+    {
+        program.start("sleep", {"100"});
+        program.waitForStarted();
+        watch.start(ProgramFolderOfBuild() + "/zelkkeepalive",
+                    {"touch", "10", QString::number(program.processId()), name, TestPath("restarted")});
+        EXPECT_TRUE(Eventually([this] { return block.Open(name) && block.Read() == "10"; }));
+    }
+    ~RestartProgram() override
+    {
+        for (QProcess* process : {&program, &watch}) {
+            process->kill();
+            process->waitForFinished();
+        }
+    }
+
+    /// Waits for the program as its parent, so that it does not remain as a dead process.
+    bool IsRestartedWithin(int milliseconds)
+    {
+        return program.waitForFinished(milliseconds) && Eventually([] { return QFile::exists(TestPath("restarted")); });
+    }
+
+    const QString name = QString("ZelkKeepAliveTest%1").arg(QCoreApplication::applicationPid());
+    QProcess program;
+    QProcess watch;
+    platform::SharedTextBlock block;
+};
+
+TEST_F(RestartProgram, AtOnceAfterACrash)
+{
+    program.kill();
+    EXPECT_TRUE(IsRestartedWithin(5000));
+}
+
+TEST_F(RestartProgram, NotAfterAnOrderlyEnd)
+{
+    block.Write(KeepAlive::StopMessage);
+    EXPECT_TRUE(watch.waitForFinished());
+    EXPECT_FALSE(QFile::exists(TestPath("restarted")));
+}
+
+TEST_F(RestartProgram, WhenItShowsNoSignOfLifeWhileItMeasures)
+{
+    block.Write("10 1");
+    EXPECT_FALSE(IsRestartedWithin(5000));
+    block.Write("10 2");
+    EXPECT_FALSE(IsRestartedWithin(8000));
+    EXPECT_TRUE(IsRestartedWithin(20'000));
+}
+
+} // namespace
