@@ -180,7 +180,8 @@ MovedRows DialogS7Device::FindMovedRows() const
             variables += Format("%d.%d.%d.%d", channel.area, channel.dataBlock, channel.address, channel.bitOrLength);
         return variables;
     };
-    // A test has written the new lists into the record.
+    // A test has written the new lists into the record, but outputs are switched off by the old ones.
+    S7Driver::SettingsOf(device) = m_oldSettings;
     return {FollowRows(variablesOf(m_oldSettings.readChannels), variablesOf(m_settings.readChannels)),
             FollowRows(variablesOf(m_oldSettings.writeChannels), variablesOf(m_settings.writeChannels))};
 }
