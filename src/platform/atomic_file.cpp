@@ -1,5 +1,6 @@
 #include "platform/atomic_file.h"
 
+#include "platform/drive_calls.h"
 #include "platform/native_names.h"
 
 #include <QFileInfo>
@@ -52,56 +53,84 @@ bool MayReplace(const QString& path, const struct stat& status)
     return File(path, OpenMode::ReadWrite).IsOpen();
 }
 
-/// Makes the rename itself survive a power cut. Not every file system can, and the file is in place either way.
-void SyncFolder(const QByteArray& folder)
-{
-    const int descriptor = open(folder.constData(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
-    if (descriptor >= 0) {
-        fsync(descriptor);
-        close(descriptor);
+struct NewFile {
+    NewFile() = default;
+    NewFile(NewFile&& other) noexcept
+        : target(std::move(other.target)), temporary(std::exchange(other.temporary, {})), file(std::move(other.file))
+    {
     }
-}
+    ~NewFile()
+    {
+        if (!temporary.isEmpty())
+            unlink(temporary.constData());
+    }
 
-} // namespace
+    QByteArray target;
+    QByteArray temporary; ///< deleted unless it is taken
+    OwnedDescriptor file;
+};
 
-AtomicFile::AtomicFile(const QString& path, FileAccess access) : m_target(FollowLinks(NativeName(path)))
+NewFile CreateBeside(const QString& path, FileAccess access)
 {
-    if (m_target.isEmpty()) {
+    NewFile created;
+    created.target = FollowLinks(NativeName(path));
+    const QByteArray& target = created.target;
+    if (target.isEmpty()) {
         FailWith(ENOENT);
-        return;
+        return created;
     }
     struct stat old;
-    const bool exists = stat(m_target.constData(), &old) == 0;
+    const bool exists = stat(target.constData(), &old) == 0;
     if (exists && !MayReplace(path, old))
-        return;
+        return created;
 
     const bool ownerOnly = access == FileAccess::OwnerOnly;
     const mode_t mode = ownerOnly ? OwnerOnlyMode : DEFFILEMODE;
     QByteArray temporary;
-    int descriptor = CreateNameless(ParentOf(m_target), mode);
+    int descriptor = CreateNameless(ParentOf(target), mode);
     if (descriptor < 0) {
-        temporary = TemporaryNameBeside(m_target);
+        temporary = TemporaryNameBeside(target);
         descriptor = open(temporary.constData(), O_RDWR | O_CREAT | O_EXCL | O_CLOEXEC, mode);
     }
     if (descriptor < 0) {
         errno == ENOENT ? FailWith(ENOENT, FileError::PathNotFound) : FailWith(errno);
-        return;
+        return created;
     }
-    m_file.m_descriptor = descriptor;
-    m_temporary = temporary;
+    created.temporary = temporary;
+    created.file.Reset(descriptor);
     if (!exists)
-        return;
+        return created;
     // Only root may give a file away; anybody else keeps at least its group.
     if (fchown(descriptor, old.st_uid, old.st_gid) != 0)
         std::ignore = fchown(descriptor, static_cast<uid_t>(-1), old.st_gid);
     if (!ownerOnly)
         fchmod(descriptor, old.st_mode & ACCESSPERMS);
+    return created;
+}
+
+Drive* DriveOf(const QByteArray& nativeName)
+{
+    return FindDrive(QFile::decodeName(nativeName));
+}
+
+} // namespace
+
+AtomicFile::AtomicFile(const QString& path, FileAccess access)
+{
+    Drive* const drive = FindDrive(path);
+    NewFile created = CallDrive(drive, [path, access] { return CreateBeside(path, access); });
+    m_target = created.target;
+    m_temporary = std::exchange(created.temporary, {});
+    m_file.m_descriptor = created.file.Take();
+    NoteFileOnDrive(m_file.m_descriptor, drive);
 }
 
 AtomicFile::~AtomicFile()
 {
-    if (!m_temporary.isEmpty())
-        unlink(m_temporary.constData());
+    if (m_temporary.isEmpty())
+        return;
+    const auto remove = [name = m_temporary] { return unlink(name.constData()) == 0; };
+    CallDrive(DriveOf(m_temporary), remove, false, {.isCleanUp = true});
 }
 
 bool AtomicFile::Write(QByteArrayView data)
@@ -121,10 +150,15 @@ bool AtomicFile::Commit()
         m_writeError = LastErrorCode();
         return false;
     }
-    if (std::rename(m_temporary.constData(), m_target.constData()) != 0)
-        return FailWith(errno);
+    const auto replace = [from = m_temporary, to = m_target] {
+        if (std::rename(from.constData(), to.constData()) != 0)
+            return FailWith(errno);
+        SyncFolder(ParentOf(to));
+        return true;
+    };
+    if (!CallDrive(DriveOf(m_target), replace))
+        return false;
     m_temporary.clear();
-    SyncFolder(ParentOf(m_target));
     return true;
 }
 
@@ -134,9 +168,12 @@ bool AtomicFile::GiveTemporaryName()
     if (!m_temporary.isEmpty())
         return true;
     const QByteArray name = TemporaryNameBeside(m_target);
-    const QByteArray link = DescriptorLink(m_file.m_descriptor);
-    if (linkat(AT_FDCWD, link.constData(), AT_FDCWD, name.constData(), AT_SYMLINK_FOLLOW) != 0)
-        return FailWith(errno);
+    const auto give = [name, link = DescriptorLink(m_file.m_descriptor)] {
+        return linkat(AT_FDCWD, link.constData(), AT_FDCWD, name.constData(), AT_SYMLINK_FOLLOW) == 0 ||
+               FailWith(errno);
+    };
+    if (!CallDrive(DriveOf(m_target), give))
+        return false;
     m_temporary = name;
     return true;
 }

@@ -1,5 +1,6 @@
 #include "platform/file.h"
 
+#include "platform/drive_calls.h"
 #include "platform/native_names.h"
 
 #include <array>
@@ -54,7 +55,8 @@ bool TakeShareLock(int descriptor, ino_t inode, bool writes, Share share)
     for (int attempt = 0; attempt < Attempts; ++attempt) {
         if (attempt > 0)
             std::this_thread::sleep_for(Pause);
-        const std::scoped_lock lock(mutexes[inode % mutexes.size()]);
+        std::mutex* const ofDrive = ShareLockOfDrive();
+        const std::scoped_lock lock(ofDrive ? *ofDrive : mutexes[inode % mutexes.size()]);
         if (flock(descriptor, kind | LOCK_NB) == 0) {
             if (share == Share::DenyNone)
                 flock(descriptor, LOCK_UN);
@@ -110,21 +112,107 @@ bool WroteAll(std::int64_t count, std::int64_t size)
     return count >= 0 && (count == size || FailWith(ENOSPC));
 }
 
-} // namespace
-
-File::File(const QString& path, OpenMode mode, Share share)
+OwnedDescriptor Open(const QString& path, OpenMode mode, Share share)
 {
     const QByteArray name = NativeName(path);
-    m_descriptor = TEMP_FAILURE_RETRY(open(name.constData(), OpenFlags(mode) | O_CLOEXEC | O_NOCTTY, DEFFILEMODE));
-    if (m_descriptor < 0) {
+    OwnedDescriptor file(
+        TEMP_FAILURE_RETRY(open(name.constData(), OpenFlags(mode) | O_CLOEXEC | O_NOCTTY, DEFFILEMODE)));
+    if (file.Get() < 0) {
         const int code = errno;
         if (code == ENOENT && access(ParentOf(name).constData(), F_OK) != 0)
             FailWith(code, FileError::PathNotFound);
         else
             FailWith(code);
-    } else if (!PrepareOpened(m_descriptor, mode, share)) {
-        close(std::exchange(m_descriptor, -1));
+    } else if (!PrepareOpened(file.Get(), mode, share)) {
+        return OwnedDescriptor();
     }
+    return file;
+}
+
+/// What one call to a drive that may hang takes at most, so that a large file is not mistaken for a silent drive.
+constexpr std::int64_t LargestPart = 1 << 20;
+
+/// `call` must own what it uses. A file whose call was left behind is of no more use.
+template <class Call>
+std::invoke_result_t<Call> CallForFile(FileOnDrive& file, Call call, std::invoke_result_t<Call> ifSilent,
+                                       const DriveCall& how = {})
+{
+    if (file.isLost) {
+        FailWith(ETIMEDOUT);
+        return ifSilent;
+    }
+    // An earlier error stays the last one while all goes well, as without a drive that may hang.
+    const int earlierCode = LastErrorCode();
+    const FileError earlierError = LastFileError();
+    FailWith(0);
+    auto result = CallDrive(&file.drive, std::move(call), std::move(ifSilent), how);
+    file.isLost = LastErrorCode() == ETIMEDOUT;
+    if (LastErrorCode() == 0)
+        FailWith(earlierCode, earlierError);
+    return result;
+}
+
+/// What was written must reach the drive first, which may take long without it being silent.
+DriveCall WithTimeToSync(const FileOnDrive& file)
+{
+    constexpr std::int64_t SlowBytesPerMillisecond = 500;
+    return {.patience = LongestDriveCall + std::chrono::milliseconds(file.unsynced / SlowBytesPerMillisecond)};
+}
+
+/// `step(bytes, size)` reads a part. As the system call, with `errno`.
+template <class Step>
+ssize_t ReadPart(int descriptor, char* bytes, std::int64_t size, Step step)
+{
+    const auto file = FindFileOnDrive(descriptor);
+    if (!file)
+        return step(bytes, size);
+    const auto read = [step, wanted = std::min(size, LargestPart)] {
+        QByteArray part(wanted, Qt::Uninitialized);
+        const ssize_t count = step(part.data(), wanted);
+        if (count < 0)
+            FailWith(errno);
+        return std::pair(count, part);
+    };
+    const auto [count, part] = CallForFile(*file, read, std::pair(ssize_t{-1}, QByteArray()));
+    if (count > 0)
+        std::copy_n(part.constData(), count, bytes);
+    errno = LastErrorCode();
+    return count;
+}
+
+template <class Step>
+ssize_t WritePart(int descriptor, const char* bytes, std::int64_t size, Step step)
+{
+    const auto file = FindFileOnDrive(descriptor);
+    if (!file)
+        return step(bytes, size);
+    const auto write = [step, part = QByteArray(bytes, std::min(size, LargestPart))] {
+        const ssize_t count = step(part.constData(), part.size());
+        if (count < 0)
+            FailWith(errno);
+        return count;
+    };
+    const ssize_t count = CallForFile(*file, write, -1);
+    file->unsynced += std::max<ssize_t>(count, 0);
+    errno = LastErrorCode();
+    return count;
+}
+
+/// A call that takes no data of the caller's.
+template <class Call>
+std::invoke_result_t<Call> Ask(int descriptor, Call call, std::invoke_result_t<Call> ifSilent = {})
+{
+    const auto file = FindFileOnDrive(descriptor);
+    return file ? CallForFile(*file, std::move(call), ifSilent) : call();
+}
+
+} // namespace
+
+File::File(const QString& path, OpenMode mode, Share share)
+{
+    Drive* const drive = FindDrive(path);
+    m_descriptor = CallDrive(drive, [path, mode, share] { return Open(path, mode, share); }).Take();
+    NoteFileOnDrive(m_descriptor, drive);
 }
 
 File::File(File&& other) noexcept : m_descriptor(std::exchange(other.m_descriptor, -1)) {}
@@ -145,20 +233,36 @@ File::~File()
 
 bool File::Close()
 {
-    return !IsOpen() || close(std::exchange(m_descriptor, -1)) == 0 || FailWith(errno);
+    if (!IsOpen())
+        return true;
+    const int descriptor = std::exchange(m_descriptor, -1);
+    const auto closing = [descriptor] { return close(descriptor) == 0 || FailWith(errno); };
+    const auto file = TakeFileOnDrive(descriptor);
+    if (!file)
+        return closing();
+    DriveCall how = WithTimeToSync(*file);
+    how.isCleanUp = true;
+    return CallDrive(&file->drive, closing, false, how) && (!file->isLost || FailWith(ETIMEDOUT));
 }
 
 std::int64_t File::Read(void* data, std::int64_t size)
 {
     char* bytes = static_cast<char*>(data);
-    return Transfer(size, [&](std::int64_t done) { return read(m_descriptor, bytes + done, size - done); });
+    return Transfer(size, [&](std::int64_t done) {
+        return ReadPart(m_descriptor, bytes + done, size - done,
+                        [file = m_descriptor](char* to, std::int64_t count) { return read(file, to, count); });
+    });
 }
 
 std::int64_t File::ReadAt(std::int64_t position, void* data, std::int64_t size) const
 {
     char* bytes = static_cast<char*>(data);
-    return Transfer(size,
-                    [&](std::int64_t done) { return pread(m_descriptor, bytes + done, size - done, position + done); });
+    return Transfer(size, [&](std::int64_t done) {
+        return ReadPart(m_descriptor, bytes + done, size - done,
+                        [file = m_descriptor, at = position + done](char* to, std::int64_t count) {
+                            return pread(file, to, count, at);
+                        });
+    });
 }
 
 QByteArray File::Read(std::int64_t size)
@@ -189,14 +293,21 @@ std::optional<QByteArray> File::ReadAll()
 bool File::Write(const void* data, std::int64_t size)
 {
     const char* bytes = static_cast<const char*>(data);
-    const auto step = [&](std::int64_t done) { return write(m_descriptor, bytes + done, size - done); };
+    const auto step = [&](std::int64_t done) {
+        return WritePart(
+            m_descriptor, bytes + done, size - done,
+            [file = m_descriptor](const char* from, std::int64_t count) { return write(file, from, count); });
+    };
     return WroteAll(Transfer(size, step), size);
 }
 
 bool File::WriteAt(std::int64_t position, QByteArrayView data)
 {
     const auto step = [&](std::int64_t done) {
-        return pwrite(m_descriptor, data.data() + done, data.size() - done, position + done);
+        return WritePart(m_descriptor, data.data() + done, data.size() - done,
+                         [file = m_descriptor, at = position + done](const char* from, std::int64_t count) {
+                             return pwrite(file, from, count, at);
+                         });
     };
     return WroteAll(Transfer(data.size(), step), data.size());
 }
@@ -204,7 +315,8 @@ bool File::WriteAt(std::int64_t position, QByteArrayView data)
 bool File::Seek(std::int64_t offset, SeekOrigin origin)
 {
     const int whence = origin == SeekOrigin::Begin ? SEEK_SET : origin == SeekOrigin::Current ? SEEK_CUR : SEEK_END;
-    return lseek(m_descriptor, offset, whence) >= 0 || FailWith(errno);
+    return Ask(m_descriptor,
+               [file = m_descriptor, offset, whence] { return lseek(file, offset, whence) >= 0 || FailWith(errno); });
 }
 
 std::int64_t File::Position() const
@@ -214,18 +326,30 @@ std::int64_t File::Position() const
 
 std::int64_t File::Size() const
 {
-    struct stat status;
-    return fstat(m_descriptor, &status) == 0 ? status.st_size : 0;
+    return Ask(m_descriptor, [file = m_descriptor]() -> std::int64_t {
+        struct stat status;
+        return fstat(file, &status) == 0 ? status.st_size : 0;
+    });
 }
 
 bool File::Truncate(std::int64_t size)
 {
-    return TEMP_FAILURE_RETRY(ftruncate(m_descriptor, size)) == 0 || FailWith(errno);
+    return Ask(m_descriptor, [file = m_descriptor, size] {
+        return TEMP_FAILURE_RETRY(ftruncate(file, size)) == 0 || FailWith(errno);
+    });
 }
 
 bool File::Sync()
 {
-    return TEMP_FAILURE_RETRY(fdatasync(m_descriptor)) == 0 || FailWith(errno);
+    const auto sync = [descriptor = m_descriptor] {
+        return TEMP_FAILURE_RETRY(fdatasync(descriptor)) == 0 || FailWith(errno);
+    };
+    const auto file = FindFileOnDrive(m_descriptor);
+    if (!file)
+        return sync();
+    const bool synced = CallForFile(*file, sync, false, WithTimeToSync(*file));
+    file->unsynced = 0;
+    return synced;
 }
 
 } // namespace platform

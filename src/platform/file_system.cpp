@@ -1,6 +1,7 @@
 #include "platform/file_system.h"
 
 #include "platform/atomic_file.h"
+#include "platform/drive_calls.h"
 #include "platform/native_names.h"
 #include "platform/path_mapper.h"
 
@@ -58,6 +59,13 @@ std::optional<FileStatus> StatusOf(const QByteArray& name)
     };
 }
 
+/// Makes the call for the path's drive. It must own what it uses.
+template <class Call>
+std::invoke_result_t<Call> CallDriveOf(const QString& path, Call call, std::invoke_result_t<Call> ifSilent = {})
+{
+    return CallDrive(FindDrive(path), std::move(call), std::move(ifSilent));
+}
+
 /// Whoever holds a file against others is still working on it, so it is neither deleted nor moved.
 bool IsHeld(const QString& path, const FileStatus& status)
 {
@@ -84,18 +92,29 @@ bool CopyContent(const QString& from, const QString& to, FileAccess access)
 }
 
 /// The source goes only after the copy is on the disk.
-bool MoveByCopying(const QByteArray& from, const QByteArray& to)
+bool MoveByCopying(const QString& from, const QString& to)
 {
-    struct stat status;
-    if (!Succeeded(stat(from.constData(), &status)) ||
-        !CopyContent(QFile::decodeName(from), QFile::decodeName(to), FileAccess::OwnerOnly))
+    const auto readStatus = [name = QFile::encodeName(from)]() -> std::optional<struct stat>
+    {
+        struct stat status;
+        return Succeeded(stat(name.constData(), &status)) ? std::optional(status) : std::nullopt;
+    };
+    const std::optional<struct stat> status = CallDriveOf(from, readStatus);
+    if (!status || !CopyContent(from, to, FileAccess::OwnerOnly))
         return false;
-    const timespec times[] = {status.st_atim, status.st_mtim};
-    utimensat(AT_FDCWD, to.constData(), times, 0);
-    chmod(to.constData(), status.st_mode & ACCESSPERMS);
-    if (Succeeded(unlink(from.constData())))
+    CallDriveOf(to, [name = QFile::encodeName(to), status] {
+        const timespec times[] = {status->st_atim, status->st_mtim};
+        utimensat(AT_FDCWD, name.constData(), times, 0);
+        return chmod(name.constData(), status->st_mode & ACCESSPERMS) == 0;
+    });
+    const auto remove = [](const QString& path) {
+        return CallDriveOf(path, [name = QFile::encodeName(path)] { return Succeeded(unlink(name.constData())); });
+    };
+    if (remove(from))
         return true;
-    unlink(to.constData());
+    // Unless it goes after all, once its drive answers.
+    if (LastErrorCode() != ETIMEDOUT)
+        remove(to);
     return false;
 }
 
@@ -120,7 +139,7 @@ QByteArray RealName(const QString& path)
 
 std::optional<FileStatus> GetFileStatus(const QString& path)
 {
-    return StatusOf(NativeName(path));
+    return CallDriveOf(path, [path] { return StatusOf(NativeName(path)); });
 }
 
 std::optional<FileStatus> FindFirstFile(const QString& pattern)
@@ -138,120 +157,171 @@ std::optional<FileStatus> FindFirstFile(const QString& pattern)
 
 std::optional<std::vector<FileStatus>> ListFolder(const QString& folder, const QString& pattern)
 {
-    const QByteArray nativeFolder = NativeName(folder);
-    std::optional<QStringList> names = ReadFolderNames(nativeFolder);
-    if (!names) {
-        FailWith(errno);
+    Drive* const drive = FindDrive(folder);
+    const QByteArray nativeFolder = CallDrive(drive, [folder] { return NativeName(folder); });
+    std::optional<QStringList> names = CallDrive(drive, [nativeFolder] {
+        std::optional<QStringList> found = ReadFolderNames(nativeFolder);
+        if (!found)
+            FailWith(errno);
+        return found;
+    });
+    if (!names)
         return std::nullopt;
-    }
     names->removeIf([&](const QString& name) { return !MatchesFilePattern(name, pattern); });
     names->sort(Qt::CaseInsensitive);
     std::vector<FileStatus> entries;
     for (const QString& name : *names) {
-        if (auto status = StatusOf(nativeFolder + '/' + QFile::encodeName(name)))
+        const QByteArray path = nativeFolder + '/' + QFile::encodeName(name);
+        if (auto status = CallDrive(drive, [path] { return StatusOf(path); }))
             entries.push_back(std::move(*status));
+        else if (drive && LastErrorCode() == ETIMEDOUT)
+            return std::nullopt;
     }
     return entries;
 }
 
 bool DeleteFile(const QString& path)
 {
-    const QByteArray name = NativeName(path);
-    const auto status = StatusOf(name);
-    if (status && status->isReadOnly)
-        return FailWith(EACCES);
-    return !(status && IsHeld(path, *status)) && Succeeded(unlink(name.constData()));
+    return CallDriveOf(path, [path] {
+        const QByteArray name = NativeName(path);
+        const auto status = StatusOf(name);
+        if (status && status->isReadOnly)
+            return FailWith(EACCES);
+        return !(status && IsHeld(path, *status)) && Succeeded(unlink(name.constData()));
+    });
 }
 
 bool MoveFile(const QString& from, const QString& to)
 {
-    const QByteArray source = NativeName(from);
-    const auto status = StatusOf(source);
-    if (!status || IsHeld(from, *status))
+    const QByteArray source = CallDriveOf(from, [from] {
+        const QByteArray name = NativeName(from);
+        const auto status = StatusOf(name);
+        return status && !IsHeld(from, *status) ? name : QByteArray();
+    });
+    if (source.isEmpty())
         return false;
-    QByteArray target = NativeName(to);
-    // Only the case of the name is to change.
-    if (target == source)
-        target = ParentOf(source) + '/' + QFile::encodeName(to.mid(NameStart(to)));
-    if (Exists(target))
-        return FailWith(EEXIST);
+    const auto findTarget = [source, to] {
+        QByteArray name = NativeName(to);
+        // Only the case of the name is to change.
+        if (name == source)
+            name = ParentOf(source) + '/' + QFile::encodeName(to.mid(NameStart(to)));
+        if (!Exists(name))
+            return name;
+        FailWith(EEXIST);
+        return QByteArray();
+    };
+    Drive* const targetDrive = FindDrive(to);
+    const QByteArray target = CallDrive(targetDrive, findTarget);
+    if (target.isEmpty())
+        return false;
 
-    int result = renameat2(AT_FDCWD, source.constData(), AT_FDCWD, target.constData(), RENAME_NOREPLACE);
-    if (result != 0 && errno == EINVAL) // a file system that lacks the flag
-        result = std::rename(source.constData(), target.constData());
-    return result != 0 && errno == EXDEV ? MoveByCopying(source, target) : Succeeded(result);
+    const auto move = [source, target] {
+        int result = renameat2(AT_FDCWD, source.constData(), AT_FDCWD, target.constData(), RENAME_NOREPLACE);
+        if (result != 0 && errno == EINVAL) // a file system that lacks the flag
+            result = std::rename(source.constData(), target.constData());
+        return Succeeded(result);
+    };
+    return CallDrive(targetDrive ? targetDrive : FindDrive(from), move) ||
+           (LastErrorCode() == EXDEV && MoveByCopying(QFile::decodeName(source), QFile::decodeName(target)));
 }
 
 bool SetFileReadOnly(const QString& path, bool readOnly)
 {
-    const QByteArray name = NativeName(path);
-    struct stat status;
-    return Succeeded(stat(name.constData(), &status)) &&
-           Succeeded(chmod(name.constData(), readOnly ? status.st_mode & ~WriteBits : status.st_mode | S_IWUSR));
+    return CallDriveOf(path, [path, readOnly] {
+        const QByteArray name = NativeName(path);
+        struct stat status;
+        return Succeeded(stat(name.constData(), &status)) &&
+               Succeeded(chmod(name.constData(), readOnly ? status.st_mode & ~WriteBits : status.st_mode | S_IWUSR));
+    });
 }
 
 bool SetFileModifiedTime(const QString& path, std::int64_t utcMilliseconds)
 {
-    const timespec times[] = {
-        {0, UTIME_OMIT},
-        {utcMilliseconds / MillisecondsPerSecond, utcMilliseconds % MillisecondsPerSecond * NanosecondsPerMillisecond},
-    };
-    return Succeeded(utimensat(AT_FDCWD, NativeName(path).constData(), times, 0));
+    return CallDriveOf(path, [path, utcMilliseconds] {
+        const timespec times[] = {
+            {0, UTIME_OMIT},
+            {utcMilliseconds / MillisecondsPerSecond,
+             utcMilliseconds % MillisecondsPerSecond * NanosecondsPerMillisecond},
+        };
+        return Succeeded(utimensat(AT_FDCWD, NativeName(path).constData(), times, 0));
+    });
+}
+
+bool SyncFile(const QString& path, bool isNew)
+{
+    File file(path, OpenMode::Read);
+    if (!file || !file.Sync())
+        return false;
+    return !isNew || CallDriveOf(path, [path] {
+        SyncFolder(ParentOf(NativeName(path)));
+        return true;
+    });
 }
 
 bool CreateFolders(const QString& folder)
 {
-    const QByteArray name = NativeName(folder);
-    // Data meant for an absent drive or server must not end up on this computer unnoticed.
-    const QString driveRoot = DriveRootOf(folder);
-    if (!driveRoot.isEmpty() && !Exists(QFile::encodeName(driveRoot)))
-        return FailWith(ENOENT, FileError::PathNotFound);
-    return CreateNativeFolders(name);
+    return CallDriveOf(folder, [folder] {
+        const QByteArray name = NativeName(folder);
+        // Data meant for an absent drive or server must not end up on this computer unnoticed.
+        const QString driveRoot = DriveRootOf(folder);
+        if (!driveRoot.isEmpty() && !Exists(QFile::encodeName(driveRoot)))
+            return FailWith(ENOENT, FileError::PathNotFound);
+        return CreateNativeFolders(name);
+    });
 }
 
 bool DeleteFolder(const QString& folder)
 {
-    return Succeeded(rmdir(NativeName(folder).constData()));
+    return CallDriveOf(folder, [folder] { return Succeeded(rmdir(NativeName(folder).constData())); });
 }
 
 std::optional<DiskSpace> GetDiskSpace(const QString& folder)
 {
-    struct statvfs status;
-    if (!Succeeded(statvfs(NativeName(folder).constData(), &status)))
-        return std::nullopt;
-    return DiskSpace{.available = static_cast<std::int64_t>(status.f_bavail * status.f_frsize),
-                     .total = static_cast<std::int64_t>(status.f_blocks * status.f_frsize)};
+    return CallDriveOf(folder, [folder]() -> std::optional<DiskSpace> {
+        struct statvfs status;
+        if (!Succeeded(statvfs(NativeName(folder).constData(), &status)))
+            return std::nullopt;
+        return DiskSpace{.available = static_cast<std::int64_t>(status.f_bavail * status.f_frsize),
+                         .total = static_cast<std::int64_t>(status.f_blocks * status.f_frsize)};
+    });
 }
 
 bool IsOnNetworkDrive(const QString& path)
 {
-    constexpr std::array<std::int64_t, 7> NetworkTypes = {NFS_SUPER_MAGIC,  SMB_SUPER_MAGIC,  CIFS_SUPER_MAGIC,
-                                                          SMB2_SUPER_MAGIC, CEPH_SUPER_MAGIC, AFS_SUPER_MAGIC,
-                                                          CODA_SUPER_MAGIC};
-    for (QByteArray name = NativeName(path); name.size() > 1; name = ParentOf(name)) {
-        struct statfs status;
-        if (statfs(name.constData(), &status) == 0)
-            return std::ranges::count(NetworkTypes, status.f_type) > 0;
-    }
-    return false;
+    static constexpr std::array<std::int64_t, 7> NetworkTypes = {NFS_SUPER_MAGIC,  SMB_SUPER_MAGIC,  CIFS_SUPER_MAGIC,
+                                                                 SMB2_SUPER_MAGIC, CEPH_SUPER_MAGIC, AFS_SUPER_MAGIC,
+                                                                 CODA_SUPER_MAGIC};
+    const auto ask = [path] {
+        for (QByteArray name = NativeName(path); name.size() > 1; name = ParentOf(name)) {
+            struct statfs status;
+            if (statfs(name.constData(), &status) == 0)
+                return std::ranges::count(NetworkTypes, status.f_type) > 0;
+        }
+        return false;
+    };
+    return CallDriveOf(path, ask, true);
 }
 
 QString GetMountPoint(const QString& folder)
 {
-    QByteArray name = RealName(folder);
-    struct stat status, above;
-    // With the slash, an automounter mounts what it only shows so far.
-    if (name.isEmpty() || stat((name + '/').constData(), &status) != 0)
-        return {};
-    while (name.size() > 1 && stat(ParentOf(name).constData(), &above) == 0 && above.st_dev == status.st_dev)
-        name = ParentOf(name);
-    return QString::fromUtf8(name);
+    return CallDriveOf(folder, [folder]() -> QString {
+        QByteArray name = RealName(folder);
+        struct stat status, above;
+        // With the slash, an automounter mounts what it only shows so far.
+        if (name.isEmpty() || stat((name + '/').constData(), &status) != 0)
+            return {};
+        while (name.size() > 1 && stat(ParentOf(name).constData(), &above) == 0 && above.st_dev == status.st_dev)
+            name = ParentOf(name);
+        return QString::fromUtf8(name);
+    });
 }
 
 bool IsWithin(const QString& folder, const QString& upper)
 {
-    const QByteArray name = RealName(folder) + '/';
-    return name.startsWith(NativeName(upper) + '/');
+    return CallDriveOf(folder, [folder, upper] {
+        const QByteArray name = RealName(folder) + '/';
+        return name.startsWith(NativeName(upper) + '/');
+    });
 }
 
 } // namespace platform

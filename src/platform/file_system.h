@@ -32,6 +32,9 @@ bool MoveFile(const QString& from, const QString& to);
 bool SetFileReadOnly(const QString& path, bool readOnly);
 bool SetFileModifiedTime(const QString& path, std::int64_t utcMilliseconds);
 
+/// Returns when what was written to the file, and with `isNew` also its name, survives a power cut.
+bool SyncFile(const QString& path, bool isNew);
+
 /// With all missing parents; true when it exists afterwards.
 bool CreateFolders(const QString& folder);
 /// The folder must be empty.

@@ -5,6 +5,8 @@
 #include <QFile>
 
 #include <dirent.h>
+#include <fcntl.h>
+#include <unistd.h>
 
 namespace platform {
 
@@ -16,6 +18,15 @@ QByteArray NativeName(const QString& path)
 QByteArray ParentOf(const QByteArray& nativeName)
 {
     return nativeName.left(std::max<qsizetype>(nativeName.lastIndexOf('/'), 1));
+}
+
+void SyncFolder(const QByteArray& nativeFolder)
+{
+    const int descriptor = open(nativeFolder.constData(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
+    if (descriptor >= 0) {
+        fsync(descriptor);
+        close(descriptor);
+    }
 }
 
 std::optional<QStringList> ReadFolderNames(const QByteArray& nativeFolder)

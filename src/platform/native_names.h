@@ -9,9 +9,15 @@
 /// Shared by the file code of this layer; of no use above it.
 namespace platform {
 
-/// The mapped path as the system calls take it.
+/// The mapped path as the system calls take it. Within a call to the path's drive, as all that follows it.
 QByteArray NativeName(const QString& path);
+/// The absolute path, but for links and the case of its names. Asks no disk.
+QString PathAsWritten(const QString& path);
+/// The name in the folder that differs in case alone.
+std::optional<QString> FindSpelling(const QString& folder, const QString& name);
 QByteArray ParentOf(const QByteArray& nativeName);
+/// Makes a new name in it survive a power cut. Not every file system can, and the file is in place either way.
+void SyncFolder(const QByteArray& nativeFolder);
 /// Without "." and "..", in no order. Nothing, with `errno` set, when the folder cannot be read.
 std::optional<QStringList> ReadFolderNames(const QByteArray& nativeFolder);
 

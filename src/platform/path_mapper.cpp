@@ -1,5 +1,6 @@
 #include "platform/path_mapper.h"
 
+#include "platform/drive_calls.h"
 #include "platform/file_error.h"
 #include "platform/native_names.h"
 
@@ -56,19 +57,6 @@ QStringList SplitNames(QString path)
     return names;
 }
 
-/// Of several spellings the first in sorted order, so that the choice does not change from call to call.
-std::optional<QString> FindSpelling(const QString& folder, const QString& name)
-{
-    if (Exists(folder + '/' + name))
-        return name;
-    std::optional<QString> found;
-    for (const QString& entry : ReadFolderNames(QFile::encodeName(folder + '/')).value_or(QStringList())) {
-        if (entry.compare(name, Qt::CaseInsensitive) == 0 && (!found || entry < *found))
-            found = entry;
-    }
-    return found;
-}
-
 QString Resolve(QString folder, const QStringList& names)
 {
     const QString asWritten = names.isEmpty() && !folder.isEmpty() ? folder : folder + '/' + names.join('/');
@@ -77,6 +65,21 @@ QString Resolve(QString folder, const QStringList& names)
     for (const QString& name : names)
         folder += '/' + FindSpelling(folder, name).value_or(name);
     return folder;
+}
+
+struct WrittenPath {
+    QString root;
+    QStringList names;
+};
+
+WrittenPath Read(const QString& path)
+{
+    if (HasDriveLetter(path))
+        return {DriveRootOf(path), SplitNames(path.mid(DriveLength))};
+    if (NamesServer(path))
+        return {DrivesFolder() + "/unc", SplitNames(path)};
+    const bool isAbsolute = path.startsWith('/') || path.startsWith('\\');
+    return {{}, SplitNames(isAbsolute ? path : CurrentFolder() + '/' + path)};
 }
 
 bool MatchesWildcards(QStringView name, QStringView pattern)
@@ -105,20 +108,37 @@ bool MatchesWildcards(QStringView name, QStringView pattern)
 
 } // namespace
 
+/// Of several spellings the first in sorted order, so that the choice does not change from call to call.
+std::optional<QString> FindSpelling(const QString& folder, const QString& name)
+{
+    if (Exists(folder + '/' + name))
+        return name;
+    std::optional<QString> found;
+    for (const QString& entry : ReadFolderNames(QFile::encodeName(folder + '/')).value_or(QStringList())) {
+        if (entry.compare(name, Qt::CaseInsensitive) == 0 && (!found || entry < *found))
+            found = entry;
+    }
+    return found;
+}
+
+QString PathAsWritten(const QString& path)
+{
+    const auto [root, names] = Read(path);
+    return root + '/' + names.join('/');
+}
+
 QString MapPath(const QString& path)
 {
     if (path.isEmpty() || path.contains(QChar::Null))
         return {};
-    if (HasDriveLetter(path)) {
-        const QString root = DriveRootOf(path);
-        if (path[0].toLower() == 'c' && !Exists(root))
+    const auto resolve = [path] {
+        const auto [root, names] = Read(path);
+        if (HasDriveLetter(path) && path[0].toLower() == 'c' && !Exists(root))
             QDir().mkpath(root);
-        return Resolve(root, SplitNames(path.mid(DriveLength)));
-    }
-    if (NamesServer(path))
-        return Resolve(DrivesFolder() + "/unc", SplitNames(path));
-    const bool isAbsolute = path[0] == '/' || path[0] == '\\';
-    return Resolve({}, SplitNames(isAbsolute ? path : CurrentFolder() + '/' + path));
+        return Resolve(root, names);
+    };
+    Drive* const drive = FindDrive(path);
+    return drive ? CallDrive(drive, resolve, PathAsWritten(path)) : resolve();
 }
 
 QString DrivesFolder()

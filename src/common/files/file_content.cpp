@@ -124,7 +124,8 @@ FileResult CopyFileWithSpaceCheck(const QString& target, const QString& source, 
         if (busy)
             busy->Update(static_cast<double>(copied));
     };
-    return CopyBytes(from, offset, total, to, update) && to.Close() ? FILE_OK : FILE_ERROR;
+    // The source may be deleted next.
+    return CopyBytes(from, offset, total, to, update) && to.Sync() && to.Close() ? FILE_OK : FILE_ERROR;
 }
 
 FileResult CutFileRange(const QString& path, std::int64_t offset, std::int64_t length)

@@ -39,6 +39,11 @@ bool HasLostDrive(const QString& folder)
     return false;
 }
 
+DriveAnswer AskDriveOf(const QString& path)
+{
+    return platform::AskDrive(ApplyPathSubstitutions(path));
+}
+
 bool IsAway(const QString& folder)
 {
     return !IsDirectory(folder) || HasLostDrive(folder);

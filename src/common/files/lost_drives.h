@@ -1,5 +1,7 @@
 #pragma once
 
+#include "platform/drive_calls.h"
+
 #include <QString>
 
 // Drives that are unmounted while the program uses them. What is written then would go into the folder that is left
@@ -12,3 +14,12 @@ void NoteDrive(const QString& folder);
 bool HasLostDrive(const QString& folder);
 /// That, or there is no such folder.
 bool IsAway(const QString& folder);
+
+using platform::DriveAnswer;
+
+/// Whether the file's drive is there, asked before others wait for it as well. Waits a second at most.
+DriveAnswer AskDriveOf(const QString& path);
+inline bool IsAnswering(const QString& path)
+{
+    return AskDriveOf(path) == DriveAnswer::Prompt;
+}

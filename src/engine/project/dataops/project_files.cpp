@@ -18,6 +18,7 @@
 #include "engine/project/recording/recording_prompts.h"
 #include "engine/project/recording/texts.h"
 #include "engine/project/saving/save_manager.h"
+#include "platform/drive_calls.h"
 #include "platform/path_mapper.h"
 
 #include <QFileInfo>
@@ -32,8 +33,12 @@ constexpr int WholePercent = 100;
 /// The same text however an existing file is reached.
 QString IdentityOf(const QString& path)
 {
-    const QFileInfo file(platform::MapPath(ApplyPathSubstitutions(path)));
-    return file.exists() ? file.canonicalFilePath() : file.absoluteFilePath().toCaseFolded();
+    const QString written = ApplyPathSubstitutions(path);
+    const auto identify = [written] {
+        const QFileInfo file(platform::MapPath(written));
+        return file.exists() ? file.canonicalFilePath() : file.absoluteFilePath().toCaseFolded();
+    };
+    return platform::CallDrive(platform::FindDrive(written), identify, written.toCaseFolded());
 }
 
 } // namespace

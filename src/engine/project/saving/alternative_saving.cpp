@@ -190,7 +190,7 @@ void AlternativeSaving::RestoreAuditTrail()
         return;
     m_lastWriteTest = now;
     const QString folder = TheAuditTrail().Folder();
-    if (folder.isEmpty() || HasLostDrive(folder))
+    if (folder.isEmpty() || !IsAnswering(folder) || HasLostDrive(folder))
         return;
     // Held to the end, so that a service and its desktop do not both bring the same records back.
     const File writeTest =

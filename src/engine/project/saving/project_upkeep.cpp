@@ -88,11 +88,15 @@ bool ReturnProjectHome(CProject& project)
     // The resume list is not rewritten during such a start, and would name the file that the return deletes.
     if (project.IsMeasuring() && Connected<MeasurementControl>().IsStartingUnattended())
         return false;
+    const QString home = project.settings.home.path;
+    // Not with the lock, which everybody needs.
+    const bool isAnswering = IsAnswering(home);
     const std::unique_lock dataLock(DataFileLock(), std::try_to_lock);
     if (!dataLock)
         return false;
     project.saving.lastHomeCheck = GetLocalTimeSeconds();
-    const QString home = project.settings.home.path;
+    if (!isAnswering)
+        return false;
     if (HasLostDrive(GetFileDirectory(home)) || !FileExists(home))
         return false;
     const QStringList left = BringLeftoversHome(project, home);

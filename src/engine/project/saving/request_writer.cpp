@@ -112,6 +112,8 @@ WriteResult RequestWriter::Write(QueuedSave& request, const QString& target)
         appendLock.lock();
     if (HoldsImages(target) && !request.flags.Has(SaveFlag::Rewrite))
         CutOffTornImage(target);
+    if (!CutOffTornLines(target))
+        return LastFailure();
     const bool needsLineEnd = HoldsLines(request) && !request.flags.Has(SaveFlag::Rewrite) && EndsInMidLine(target);
     const bool needsHead = !request.fileHead.isEmpty() && GetFileSize64(target) <= 0;
     const QByteArray data = needsLineEnd ? QByteArray("\r\n" + request.data)
@@ -126,8 +128,12 @@ WriteResult RequestWriter::Write(QueuedSave& request, const QString& target)
         m_copies[request.path] = {request.copyOf, GetFileSize64(request.path)};
     if (request.tornWrite && IsImageOrCopy(request))
         m_tornWrites.insert_or_assign(target, *request.tornWrite);
+    else if (request.tornWrite && !HasSingleWriter(request.kind))
+        m_tornLines[target] = {request.tornWrite->length, data};
     if (!HasSingleWriter(request.kind))
         request.tornWrite.reset();
+    if (result == WriteResult::Written && !request.flags.Has(SaveFlag::Rewrite))
+        m_syncer.NoteWritten(target, start == 0);
     const bool isIndexed = result == WriteResult::Written && request.flags.Has(SaveFlag::Indexed);
     m_hasBegunAnew = isIndexed && start == 0 && m_writtenLengths.contains(target);
     if (isIndexed || (result == WriteResult::Written && request.IsProjectData()))
@@ -149,6 +155,26 @@ void RequestWriter::NoteLength(const QString& dataFile)
         length->second = GetFileSize64(dataFile);
 }
 
+/// Other programs may add to the file, too: only what is certainly of that write goes.
+bool RequestWriter::CutOffTornLines(const QString& path)
+{
+    const auto torn = m_tornLines.find(path);
+    if (torn == m_tornLines.end() || !FileExists(path))
+        return true;
+    const auto& [start, lines] = torn->second;
+    File file = OpenFileShared(path, OpenMode::ReadWrite, Share::DenyWrite);
+    if (!file)
+        return false;
+    const std::int64_t growth = file.Size() - start;
+    if (growth > 0 && growth <= lines.size()) {
+        QByteArray end(growth, '\0');
+        if (file.ReadAt(start, end.data(), growth) != growth || (lines.startsWith(end) && !file.Truncate(start)))
+            return false;
+    }
+    m_tornLines.erase(torn);
+    return true;
+}
+
 void RequestWriter::CutOffTornImage(const QString& imageFile)
 {
     const auto end = m_imageEnds.find(imageFile);
@@ -161,6 +187,8 @@ bool RequestWriter::CutOffRemains(const QString& path)
     // The drive may have been pulled out before it had all.
     if (HoldsImages(path))
         MakeWayForImages(path);
+    if (!CutOffTornLines(path))
+        return false;
     const auto torn = m_tornWrites.find(path);
     if (torn == m_tornWrites.end() || !FileExists(path))
         return true;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "engine/project/saving/file_syncer.h"
 #include "engine/project/saving/save_queue.h"
 
 #include <functional>
@@ -39,6 +40,9 @@ public:
     void InvalidateIndex(const QString& dataFile, std::weak_ptr<CProject> project = {});
     void RebuildIndexes();
 
+    /// For what it appends.
+    FileSyncer& Syncer() { return m_syncer; }
+
 private:
     struct StaleIndex {
         std::weak_ptr<CProject> project;
@@ -51,6 +55,14 @@ private:
         std::int64_t size = 0;
     };
 
+    /// Half of a chunk of lines, or all of a write that came back too late.
+    struct TornLines {
+        std::int64_t start = 0;
+        QByteArray lines;
+    };
+
+    /// False while they are still there.
+    bool CutOffTornLines(const QString& path);
     /// A power cut may have left one, also while its drive was elsewhere. No image behind it could be read.
     void CutOffTornImage(const QString& imageFile);
     void WriteIndex(const QueuedSave& request, const QString& dataFile, std::int64_t dataStart);
@@ -61,4 +73,6 @@ private:
     std::map<QString, CopyState> m_copies;
     std::map<QString, std::int64_t> m_imageEnds;  ///< as the last write has left them
     std::map<QString, PendingWrite> m_tornWrites; ///< of images and second copies, also when their request is gone
+    std::map<QString, TornLines> m_tornLines;     ///< of all other files but a project's data
+    FileSyncer m_syncer;
 };

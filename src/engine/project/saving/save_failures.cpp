@@ -1,5 +1,6 @@
 // What the save thread does when a write fails.
 
+#include "common/files/lost_drives.h"
 #include "common/files/paths.h"
 #include "common/format.h"
 #include "common/log/log.h"
@@ -99,6 +100,8 @@ SaveWorker::Outcome SaveWorker::HandleFailure(QueuedSave& request, CProject* pro
         ++m_lostCount;
         return Outcome::Done;
     }
+    if (AskDriveOf(m_alternative.TargetOf(request)) == DriveAnswer::None)
+        ReportSilence(request, project);
     request.lastErrorTime = GetPerformanceSeconds();
     if (request.IsProjectData())
         return HandleProjectDataFailure(request, *project, failure);
@@ -111,6 +114,26 @@ SaveWorker::Outcome SaveWorker::HandleFailure(QueuedSave& request, CProject* pro
     else
         HandleFileFailure(request);
     return Outcome::QueueChanged;
+}
+
+/// No short outage ends like this, so nobody is to learn of it only when the attempts are used up.
+void SaveWorker::ReportSilence(const QueuedSave& request, CProject* project)
+{
+    if (request.IsProjectData())
+        ReportProjectDataError(*project);
+    else if (request.kind != SaveKind::AuditTrail)
+        ReportFileError(request.path);
+    else if (!std::exchange(m_auditErrorReported, true))
+        AddDeviceMessage(MessageKind::AuditTrailWriteError, request.path);
+}
+
+/// Once until the file is written again.
+void SaveWorker::ReportFileError(const QString& path)
+{
+    if (m_failedPaths.contains(path.toCaseFolded()))
+        return;
+    m_failedPaths.insert(path.toCaseFolded());
+    AddDeviceMessage(MessageKind::DiskWriteError, path);
 }
 
 bool SaveWorker::IsTolerated(QueuedSave& request) const
@@ -197,10 +220,7 @@ void SaveWorker::HandleFileFailure(const QueuedSave& request)
         ReportSwitch(path, *replacement);
         return;
     }
-    if (!m_failedPaths.contains(path.toCaseFolded())) {
-        m_failedPaths.insert(path.toCaseFolded());
-        AddDeviceMessage(MessageKind::DiskWriteError, path);
-    }
+    ReportFileError(path);
     if (HoldsAlarms(request) && m_alternative.ChangePlace(path, m_shuttingDown))
         return RetryAtOnce(isForFile);
     Drop(isForFile);

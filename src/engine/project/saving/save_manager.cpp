@@ -31,8 +31,8 @@ constexpr std::size_t BusyFromRequests = 10;
 constexpr int PollMilliseconds = 20;
 constexpr auto WaitPause = 1ms;
 constexpr double FlushPatienceSeconds = 20;
-/// The system kills a service that has not ended after half a minute.
-constexpr double PatienceOfForcedStop = 5;
+/// The system kills a service that has not ended after half a minute. A drive that is silent seldom comes back soon.
+constexpr double ShortPatienceSeconds = 5;
 /// Beyond one pass for each request, for the messages that their failures cause.
 constexpr std::size_t ExtraDrainPasses = 20;
 
@@ -123,7 +123,8 @@ void SaveManager::State::Loop(SaveManager& manager, const std::stop_token& stop)
 
 void SaveManager::State::AwaitProgress() const
 {
-    const double patience = platform::IsStopRequested() ? PatienceOfForcedStop : FlushPatienceSeconds;
+    const bool isShort = platform::IsStopRequested() || worker.HasMetSilence();
+    const double patience = isShort ? ShortPatienceSeconds : FlushPatienceSeconds;
     std::size_t count = 0;
     double lastChange = 0;
     while (const std::size_t now = pending.CountWrites()) {
@@ -146,6 +147,7 @@ void SaveManager::Start()
 {
     if (m_state->running.exchange(true))
         return;
+    m_state->worker.Syncer().Start();
     m_state->thread = std::jthread([this](const std::stop_token& stop) {
         m_state->alternative.ResumeAuditFallback();
         m_state->Loop(*this, stop);
@@ -163,6 +165,7 @@ bool SaveManager::FlushAndStop()
     m_state->worker.SetShuttingDown(true);
     const bool written = Drain();
     m_state->worker.SetShuttingDown(false);
+    m_state->worker.Syncer().Stop();
     return written;
 }
 

@@ -148,6 +148,11 @@ void SaveWorker::RunPass(const std::atomic<int>& waiting)
     }
 }
 
+bool SaveWorker::HasMetSilence() const
+{
+    return GetPerformanceSeconds() - m_lastSilence < 3 * RetrySeconds;
+}
+
 void SaveWorker::TakeIn(SaveQueue& incoming)
 {
     for (; !incoming.empty(); ++m_progress)
@@ -220,6 +225,14 @@ SaveWorker::Outcome SaveWorker::Attempt(QueuedSave& request, CProject* project)
         return Delete(request);
     if (project)
         FollowProject(request, *project);
+    // Nobody else waits for a drive that may only have to wake up.
+    const DriveAnswer answer = AskDriveOf(m_alternative.TargetOf(request));
+    if (answer != DriveAnswer::Prompt)
+        m_lastSilence = GetPerformanceSeconds();
+    if (answer == DriveAnswer::Late && !m_shuttingDown)
+        return Outcome::Kept;
+    if (answer != DriveAnswer::Prompt)
+        return HandleFailure(request, project, WriteResult::Failed);
     if (request.kind == SaveKind::SecondCopy) {
         DeleteReplaced(request.path, false);
         MakeWayForCopy(request.path, request.copyOf);
@@ -244,6 +257,9 @@ SaveWorker::Outcome SaveWorker::Attempt(QueuedSave& request, CProject* project)
 
 SaveWorker::Outcome SaveWorker::Delete(QueuedSave& request)
 {
+    const DriveAnswer answer = m_shuttingDown ? DriveAnswer::Prompt : AskDriveOf(request.path);
+    if (answer == DriveAnswer::Late || (answer == DriveAnswer::None && !request.flags.Has(SaveFlag::Rewrite)))
+        return Outcome::Kept;
     const bool isFirstAttempt = request.errorCount++ == 0;
     if (const QString target = m_alternative.TargetOf(request); isFirstAttempt && target != request.path)
         RemoveFile(target);
@@ -347,7 +363,7 @@ void SaveWorker::CompleteLateCopies()
     m_lastCompletion = now;
     std::erase_if(m_copiesToComplete, [](const auto& begun) {
         const auto project = FindProject(begun.second);
-        return !project || CompleteEarlierSecondCopy(*project, begun.first);
+        return !project || (IsAnswering(begun.first) && CompleteEarlierSecondCopy(*project, begun.first));
     });
 }
 
@@ -369,7 +385,7 @@ void SaveWorker::NoteSuccess(const QueuedSave& request, CProject* project)
         if (request.kind == SaveKind::SecondCopy && GetFileSize64(request.path) == request.data.size())
             CompleteBegunCopy(request.path, request.copyOf);
         const auto isReady = [this](const QString& homePath) {
-            if (HasLostDrive(GetFileDirectory(homePath)))
+            if (!IsAnswering(homePath) || HasLostDrive(GetFileDirectory(homePath)))
                 return false;
             DeleteReplaced(homePath, false);
             MakeWayForCopy(homePath);

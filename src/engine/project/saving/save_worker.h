@@ -30,12 +30,16 @@ public:
     std::int64_t WrittenLength(const QString& dataFile) const { return m_writer.WrittenLength(dataFile); }
     void NoteLength(const QString& dataFile) { m_writer.NoteLength(dataFile); }
 
+    FileSyncer& Syncer() { return m_writer.Syncer(); }
+
     /// While the program ends, a failed request is neither kept waiting nor given more attempts.
     void SetShuttingDown(bool on) { m_shuttingDown = on; }
     /// Rises whenever a request enters or leaves the queue, or gets a new target.
     std::uint64_t Progress() const { return m_progress; }
     /// The requests that were dropped unwritten.
     std::uint64_t LostCount() const { return m_lostCount; }
+    /// Whether a request has lately met a drive that does not answer. Any thread.
+    bool HasMetSilence() const;
     /// Their data are written, but their files were in use, so that the next pass looks after them.
     bool HasUntendedProjects() const { return !m_writtenProjects.empty(); }
 
@@ -76,8 +80,10 @@ private:
     // In save_failures.cpp.
     Outcome HandleFailure(QueuedSave& request, CProject* project, WriteResult failure);
     Outcome HandleProjectDataFailure(QueuedSave& request, CProject& project, WriteResult failure);
+    void ReportSilence(const QueuedSave& request, CProject* project);
     void HandleAuditFailure(const QueuedSave& request);
     void HandleFileFailure(const QueuedSave& request);
+    void ReportFileError(const QString& path);
     bool IsTolerated(QueuedSave& request) const;
     template <class Predicate>
     void RetryAtOnce(Predicate matches);
@@ -99,4 +105,5 @@ private:
     std::optional<double> m_lastIdleCheck;       ///< on the steady clock
     std::uint64_t m_progress = 0;
     std::uint64_t m_lostCount = 0;
+    std::atomic<double> m_lastSilence = -1e9; ///< on the steady clock
 };

@@ -1,0 +1,197 @@
+// A network drive whose server is off: calls to it do not come back, and no error comes.
+
+#include "engine/project/saving/saving_fixture.h"
+
+#include "platform/drive_calls.h"
+
+#include <QDeadlineTimer>
+#include <QThread>
+
+#include <condition_variable>
+#include <map>
+#include <mutex>
+
+#include <sys/syscall.h>
+#include <unistd.h>
+
+using namespace std::chrono_literals;
+using testing::IsSupersetOf;
+
+namespace {
+
+/// What the program has asked the system to bring to the disk.
+QStringList synced;
+std::mutex syncedLock;
+
+int NoteSync(long call, int descriptor)
+{
+    std::array<char, 4096> name;
+    const QByteArray link = "/proc/self/fd/" + QByteArray::number(descriptor);
+    const ssize_t length = readlink(link.constData(), name.data(), name.size());
+    const std::scoped_lock lock(syncedLock);
+    synced += QFile::decodeName(QByteArray(name.data(), std::max<ssize_t>(length, 0)));
+    return static_cast<int>(syscall(call, descriptor));
+}
+
+/// Outlives the test, as the calls do that hang at its end.
+class Server {
+public:
+    /// Answers that many more calls.
+    void StopAfter(int calls)
+    {
+        const std::scoped_lock lock(m_lock);
+        m_callsLeft = calls;
+    }
+    void GoOn()
+    {
+        const std::scoped_lock lock(m_lock);
+        m_callsLeft = Endless;
+        m_wasMissed = false;
+        m_goesOn.notify_all();
+    }
+    /// Whether a call waits for it.
+    bool WasMissed()
+    {
+        const std::scoped_lock lock(m_lock);
+        return m_wasMissed;
+    }
+    void Answer()
+    {
+        std::unique_lock lock(m_lock);
+        m_wasMissed |= m_callsLeft == 0;
+        m_goesOn.wait(lock, [this] { return m_callsLeft > 0; });
+        --m_callsLeft;
+    }
+
+private:
+    static constexpr int Endless = 1 << 30;
+
+    std::mutex m_lock;
+    std::condition_variable m_goesOn;
+    int m_callsLeft = Endless;
+    bool m_wasMissed = false;
+};
+
+class SilentDrive : public SavingFixture {
+protected:
+    void Mount(std::chrono::milliseconds longestCall)
+    {
+        platform::StandInForDrive(
+            TestPath("home"), [server = server] { server->Answer(); }, longestCall);
+    }
+    void SaveCopy(const QByteArray& blocks)
+    {
+        saver.SaveData({.kind = SaveKind::SecondCopy,
+                        .path = TestPath("home/Copy.dat"),
+                        .data = blocks,
+                        .copyOf = project->settings.guid});
+    }
+    /// Also to a healthy drive.
+    void SaveEverywhere(const QByteArray& data)
+    {
+        SaveScans(data);
+        SaveCopy(data);
+        Save("home/Oven.csv", data, {}, SaveKind::ExportData);
+        Save("alt/Other.dat", data);
+    }
+    static bool AreWritten(const QStringList& names, const QByteArray& content)
+    {
+        return std::ranges::all_of(names, [&](const QString& name) { return Content(name) == content; });
+    }
+    template <class Condition>
+    static bool Await(std::chrono::milliseconds longest, Condition condition)
+    {
+        const QDeadlineTimer end(longest);
+        while (!condition() && !end.hasExpired())
+            QThread::msleep(10);
+        return condition();
+    }
+
+    std::shared_ptr<Server> server = std::make_shared<Server>();
+    const QStringList onDrive = {"home/Oven.dat", "home/Copy.dat", "home/Oven.csv"};
+};
+
+TEST_F(SilentDrive, HoldsUpNobodyElseIsReportedAndGetsEverythingOnce)
+{
+    Mount(2s);
+    saver.Start();
+    SaveEverywhere("1\n");
+    ASSERT_TRUE(Await(60s, [&] { return AreWritten(onDrive, "1\n"); }));
+    server->StopAfter(0);
+    SaveEverywhere("2\n");
+    EXPECT_TRUE(Await(20s, [&] { return AreWritten({"alt/Other.dat"}, "1\n2\n"); }));
+    EXPECT_TRUE(Await(60s, [&] { return LoggedMessageKinds().size() >= 3; }));
+    EXPECT_THAT(LoggedMessageKinds(), IsSupersetOf({MessageKind::ProjectDataWriteError, MessageKind::DiskWriteError,
+                                                    MessageKind::DiskWriteError}));
+
+    server->GoOn();
+    EXPECT_TRUE(Await(60s, [&] {
+        clock.Advance(11);
+        return AreWritten(onDrive, "1\n2\n");
+    }));
+
+    server->StopAfter(0);
+    SaveEverywhere("3\n");
+    const QDeadlineTimer end(25s);
+    EXPECT_FALSE(saver.FlushAndStop());
+    EXPECT_FALSE(end.hasExpired());
+    EXPECT_EQ(Content("alt/Other.dat"), "1\n2\n3\n");
+    server->GoOn();
+}
+
+TEST_F(SilentDrive, AWriteThatComesBackLateIsNeitherLostNorDoubled)
+{
+    Mount(100ms);
+    const std::map<QString, std::function<void(const QByteArray&)>> senders = {
+        {"home/Oven.dat", [&](const QByteArray& data) { SaveScans(data); }},
+        {"home/Oven.csv", [&](const QByteArray& data) { Save("home/Oven.csv", data, {}, SaveKind::ExportData); }}};
+    const auto attempt = [&] {
+        clock.Advance(11);
+        saver.Drain();
+    };
+    for (const auto& [name, send] : senders) {
+        QByteArray expected;
+        bool wasMissed = true;
+        // Each of the calls that make one write is once the one that hangs.
+        for (int call = 0; wasMissed; ++call) {
+            const QByteArray data = QByteArray::number(call) + '\n';
+            expected += data;
+            server->StopAfter(call);
+            send(data);
+            EXPECT_TRUE(Await(60s, [&] {
+                attempt();
+                return server->WasMissed() || saver.PendingCount() == 0;
+            }));
+            attempt();
+            wasMissed = server->WasMissed();
+            server->GoOn();
+            EXPECT_TRUE(Await(60s, [&] {
+                attempt();
+                return saver.PendingCount() == 0;
+            }));
+            ASSERT_EQ(Content(name), expected) << name.toStdString() << ", call " << call;
+        }
+        EXPECT_GT(expected.size(), 10) << name.toStdString();
+    }
+}
+
+TEST_F(SavingFixture, WhatIsAppendedIsSynced)
+{
+    saver.Start();
+    SaveScans("1111");
+    EXPECT_TRUE(saver.FlushAndStop());
+    const std::scoped_lock lock(syncedLock);
+    EXPECT_THAT(synced, IsSupersetOf({TestPath("home/Oven.dat"), TestPath("home")}));
+}
+
+} // namespace
+
+extern "C" int fdatasync(int descriptor)
+{
+    return NoteSync(SYS_fdatasync, descriptor);
+}
+
+extern "C" int fsync(int descriptor)
+{
+    return NoteSync(SYS_fsync, descriptor);
+}
