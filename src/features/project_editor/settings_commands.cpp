@@ -5,6 +5,7 @@
 #include "engine/devices/io_lists/io_lists.h"
 #include "engine/hooks/script_host.h"
 #include "engine/project/scan/time_base.h"
+#include "engine/project/scripts/project_scripts.h"
 
 #include <algorithm>
 
@@ -137,7 +138,7 @@ void EditChannelAlarms(ConfigSession& session, Channel& channel)
 void RunConfigScript(ConfigSession& session, ScriptEvent event, int runValue)
 {
     const ScriptEventEntry& entry = session.editProject->settings.automation.scripts[event];
-    if (!entry.enabled)
+    if (!entry.enabled || !MayRunScript(*session.editProject, entry.file))
         return;
     ScriptHost& host = Connected<ScriptHost>();
     host.StartScript(

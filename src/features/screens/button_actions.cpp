@@ -20,6 +20,7 @@
 #include "engine/project/model/project.h"
 #include "engine/project/model/screen_items.h"
 #include "engine/project/runtime/scan_requests.h"
+#include "engine/project/scripts/project_scripts.h"
 #include "engine/settings/users/user_access.h"
 #include "engine/settings/users/users.h"
 
@@ -130,6 +131,8 @@ void ExecuteProjectAction(const SWActionInfo& action, CProject& project)
 {
     const Kind kind = action.ButtonKind();
     if (kind == Kind::Script && !action.names.isEmpty()) {
+        if (!MayRunScript(project, action.names.front()))
+            return;
         Connected<ScriptHost>().StartScript({.file = action.names.front(),
                                              .context = {.kind = ScriptKind::ScreenButton,
                                                          .project = project.weak_from_this(),

@@ -64,8 +64,12 @@ QString ProjectWindowManager::GetLayoutFileName(const CProject* project, LayoutF
 
 bool ProjectWindowManager::Load(const QString& path, bool silent)
 {
+    return Read(ReadWholeFile(path).value_or(QByteArray()), silent);
+}
+
+bool ProjectWindowManager::Read(QByteArray content, bool silent)
+{
     layouts.clear();
-    QByteArray content = ReadWholeFile(path).value_or(QByteArray());
     if (content.isEmpty())
         return false;
     if (!VerifyBufferCrc(content, CrcCheck::Tolerant) && !IsMasterControlOn()) {

@@ -29,6 +29,8 @@ struct ProjectWindowManager {
 
     /// Replaces the list. False for a missing or damaged file; a wrong checksum is reported unless `silent`.
     bool Load(const QString& path, bool silent = false);
+    /// The same for the content of such a file.
+    bool Read(QByteArray content, bool silent = true);
     /// With a project, every window of a project is stored as one of this project.
     bool Save(const QString& path, const CProject* project = nullptr) const;
 

@@ -1,9 +1,11 @@
 #include "features/remote/client/view_updates.h"
 
 #include "engine/hooks/remote_messages.h"
+#include "engine/project/file/file_names.h"
 #include "engine/project/recording/reading/data_file_state.h"
 #include "features/remote/wire/remote_frame.h"
 #include "features/remote/wire/remote_records.h"
+#include "features/window_layouts/project_window_manager.h"
 #include "support/recording_plant.h"
 #include "support/scanning_project.h"
 
@@ -40,4 +42,21 @@ TEST_F(ViewUpdates, AViewFollowsItsServerIntoTheNextFileAlsoWhenAWindowHasListed
     ASSERT_TRUE(SelectAutoFile(*view, 0, true));
     UpdateView(*view, ZCLIENT_MSG_SCANS, {.header = {.p5 = 1, .p6 = 1}, .payload = scan});
     EXPECT_EQ(view->files.dataFile.Get(), TestPath("Plant~00000.dat"));
+}
+
+TEST_F(ViewUpdates, OnlyWhatReadsAsWindowLayoutsIsStored)
+{
+    const auto view = MakeProjectOn(meter, "View");
+    const QString file = GetLayoutFileName(*view);
+    UpdateView(*view, ZCLIENT_MSG_WINDOW_LAYOUTS, {.payload = "CreateObject(\"WScript.Shell\")"});
+    EXPECT_FALSE(QFile::exists(file));
+
+    ProjectWindowManager layouts;
+    layouts.layouts = {{.name = "Shift", .windows = {{.kind = WindowKind::Text, .settings = TextViewSettings()}}}};
+    ASSERT_TRUE(layouts.Save(TestPath("sent.pwm")));
+    const QByteArray sent = ReadTestFile(TestPath("sent.pwm"));
+    UpdateView(*view, ZCLIENT_MSG_WINDOW_LAYOUTS, {.payload = sent});
+    EXPECT_EQ(ReadTestFile(file), sent);
+    UpdateView(*view, ZCLIENT_MSG_WINDOW_LAYOUTS, {.payload = "ZELK PWM-FILE\n0\nCreateObject(\"WScript.Shell\")"});
+    EXPECT_FALSE(ReadTestFile(file).contains("CreateObject"));
 }

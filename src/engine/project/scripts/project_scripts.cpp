@@ -1,6 +1,7 @@
 #include "engine/project/scripts/project_scripts.h"
 
 #include "common/compression/ppm_file.h"
+#include "common/files/containment.h"
 #include "common/files/file_content.h"
 #include "common/files/files.h"
 #include "common/files/folders.h"
@@ -8,10 +9,12 @@
 #include "common/format.h"
 #include "common/log/log.h"
 #include "common/log/service_message.h"
+#include "common/system/program_folders.h"
 #include "common/system/program_state.h"
 #include "common/system/utf8.h"
 #include "common/time/clock.h"
 #include "engine/devices/last_device_error.h"
+#include "engine/hooks/remote_messages.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/state/remote_state.h"
 #include "engine/project/model/state/scan_history.h"
@@ -129,6 +132,16 @@ std::optional<QString> LoadScriptFile(const QString& path, bool quiet, bool requ
     return content ? std::optional(WithUniformLineEnds(*content)) : std::nullopt;
 }
 
+bool MayRunScript(const CProject& project, const QString& file)
+{
+    if (!project.IsRemoteView() || project.remote.serverConnection == LocalServiceConnection ||
+        LiesInFolder(file, GetProgramFolders().scripts))
+        return true;
+    AddDeviceMessage(MessageKind::ScriptError, Format("%s: %s lies outside the scripts folder of this computer",
+                                                      GetFileBaseName(project.files.path), file));
+    return false;
+}
+
 bool ProjectScripts::LoadScripts(CProject& project, bool quiet)
 {
     if (project.settings.origin == ProjectOrigin::BatchFile)
@@ -143,14 +156,16 @@ bool ProjectScripts::LoadScripts(CProject& project, bool quiet)
             continue;
         if (entry.file.isEmpty())
             entry.enabled = false;
-        else if (!Load(entry.file, quiet, eventScripts[index]))
+        else if (MayRunScript(project, entry.file) && !Load(entry.file, quiet, eventScripts[index]))
             return false;
     }
 
     std::vector<AlarmActionInfo>& actions = project.settings.alarms.actions;
     std::vector<LoadedScript> actionScripts(actions.size());
     for (std::size_t index = 0; serverSide && index < actions.size(); ++index) {
-        if (actions[index].type == ALARM_ACTION_SCRIPT && !Load(actions[index].text, quiet, actionScripts[index]))
+        const QString& file = actions[index].text;
+        if (actions[index].type == ALARM_ACTION_SCRIPT && MayRunScript(project, file) &&
+            !Load(file, quiet, actionScripts[index]))
             return false;
     }
 

@@ -11,6 +11,10 @@
 /// unless `quiet`, or when it is plain and the settings or the caller require a packed one. Any thread.
 std::optional<QString> LoadScriptFile(const QString& path, bool quiet, bool requireProtected = false);
 
+/// Whether this script of the project may run here. What the project of another computer names may be a file that the
+/// other one has sent, so its views run only what lies in the scripts folder. A refusal is logged. Any thread.
+bool MayRunScript(const CProject& project, const QString& file);
+
 /// The part of the script host that loads the scripts of a project and queues them when their events occur. The
 /// application derives the rest from it; everybody else calls `Connected<ScriptHost>()`.
 class ProjectScripts : public ScriptHost {

@@ -89,7 +89,9 @@ void RunServersScript(const RemoteFrame& frame, const CProject* view)
     RequireOfPeer(frame.payload.size() < LongestText);
     PayloadReader reader(frame.payload);
     const char separator = frame.payload.contains(FieldMark) ? FieldMark : '\n';
-    const std::optional<QString> file = PeerScriptPath(reader.Line(separator), view);
+    // Only the service of this computer says by its projects which other files may run.
+    const bool isOwn = view && view->remote.serverConnection == LocalServiceConnection;
+    const std::optional<QString> file = PeerScriptPath(reader.Line(separator), isOwn ? view : nullptr);
     RequireOfPeer(file.has_value());
     Post({.code = MF_CMD_START_SCRIPT,
           .text1 = *file,

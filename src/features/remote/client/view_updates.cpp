@@ -1,7 +1,6 @@
 #include "features/remote/client/view_updates.h"
 
 #include "common/connector.h"
-#include "common/files/file_content.h"
 #include "common/files/files.h"
 #include "common/files/paths.h"
 #include "common/format.h"
@@ -21,6 +20,7 @@
 #include "features/remote/wire/payload_reader.h"
 #include "features/remote/wire/remote_frame.h"
 #include "features/remote/wire/remote_records.h"
+#include "features/window_layouts/project_window_manager.h"
 
 namespace {
 
@@ -87,8 +87,9 @@ void OnCustomData(CProject& view, Frame frame)
 void OnWindowLayouts(CProject& view, Frame frame)
 {
     // Beside a local copy lies the server's own file, or somebody's copy of it.
-    if (view.files.derivedBasePath.IsEmpty() && !frame.payload.isEmpty())
-        WriteWholeFile(GetLayoutFileName(view), frame.payload);
+    ProjectWindowManager layouts;
+    if (view.files.derivedBasePath.IsEmpty() && layouts.Read(frame.payload))
+        layouts.Save(GetLayoutFileName(view));
     Connected<WindowLayouts>().LoadWindowLayouts(view);
 }
 

@@ -4,8 +4,6 @@
 #include "common/files/paths.h"
 #include "common/system/program_folders.h"
 
-#include <QDir>
-
 #include <algorithm>
 
 namespace {
@@ -33,22 +31,12 @@ bool IsAbsolutePeerPath(const QString& path)
            (path.size() > 1 && path[0].isLetter() && path[1] == u':');
 }
 
-bool LiesInFolder(const QString& path, const QString& folder)
-{
-    if (folder.isEmpty() || !IsPlain(path))
-        return false;
-    const auto resolved = [](const QString& stored) {
-        return WithTrailingSeparator(QDir::cleanPath(ToNativePath(stored)));
-    };
-    return resolved(path).startsWith(resolved(folder));
-}
-
 std::optional<QString> PeerPathBelow(const QString& folder, const QString& name)
 {
     if (IsAbsolutePeerPath(name) || GoesUp(name))
         return std::nullopt;
     const QString path = ApplyPathSubstitutions(JoinPath(folder, QString(name).replace(u'\\', u'/')));
-    return LiesInFolder(path, folder) ? std::optional(path) : std::nullopt;
+    return IsPlain(path) && LiesInFolder(path, folder) ? std::optional(path) : std::nullopt;
 }
 
 std::optional<QString> PeerPath(const QString& path)

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "common/files/containment.h"
+
 #include <QString>
 
 #include <optional>
@@ -8,9 +10,6 @@
 
 /// It has a drive, two leading backslashes or a leading '/'.
 bool IsAbsolutePeerPath(const QString& path);
-
-/// Whether the path is the folder or lies below it, after macros and ".." are resolved. An empty folder holds nothing.
-bool LiesInFolder(const QString& path, const QString& folder);
 
 /// The name joined to the folder; nothing when it is absolute or leaves the folder.
 std::optional<QString> PeerPathBelow(const QString& folder, const QString& name);

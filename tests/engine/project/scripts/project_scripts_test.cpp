@@ -1,12 +1,15 @@
 #include "common/compression/ppm_file.h"
 #include "common/connector.h"
 #include "common/files/file_content.h"
+#include "common/system/program_folders.h"
 #include "engine/devices/last_device_error.h"
+#include "engine/hooks/remote_messages.h"
 #include "engine/project/scripts/project_scripts.h"
+#include "support/logged_messages.h"
 #include "support/test_clock.h"
 #include "support/test_project.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 namespace {
 
@@ -61,9 +64,30 @@ TEST_F(ProjectScriptEvents, LoadingIsAllOrNothingAndHeedsTheSide)
     EXPECT_FALSE(CallAndRun(ProjectOpened));
 
     project->settings.origin = ProjectOrigin::RemoteView;
+    ProgramFolders folders;
+    folders.scripts = TestFolder();
+    SetProgramFolders(folders);
     EXPECT_TRUE(host.LoadScripts(*project, true));
     EXPECT_TRUE(CallAndRun(ProjectOpened));
     EXPECT_TRUE(scripts[EachScan].script.isNull());
+}
+
+TEST_F(ProjectScriptEvents, AViewRunsNoFileThatItsServerMayHaveSent)
+{
+    ProgramFolders folders;
+    folders.scripts = TestPath("scripts");
+    SetProgramFolders(folders);
+    Attach(ProjectOpened, file);
+    Attach(ProjectClosed, TestPath("scripts/../event.vbs"));
+    project->settings.origin = ProjectOrigin::RemoteView;
+    project->remote.serverConnection = 0;
+    EXPECT_TRUE(host.LoadScripts(*project, true));
+    EXPECT_FALSE(CallAndRun(ProjectOpened) || CallAndRun(ProjectClosed));
+    EXPECT_THAT(LoggedMessageKinds(), testing::Contains(MessageKind::ScriptError));
+
+    project->remote.serverConnection = LocalServiceConnection;
+    EXPECT_TRUE(host.LoadScripts(*project, true));
+    EXPECT_TRUE(CallAndRun(ProjectOpened)) << "the service of this computer is its user's own";
 }
 
 TEST_F(ProjectScriptEvents, ScanEventsComeWhenDue)
