@@ -115,9 +115,11 @@ def watch(port):
     assert status[:3] == [b"DAM:", b"1", path] and status[4].startswith(b"5,") and status[10:] == [b"\1E", b"\0"]
     assert [client.ask(18, guid=guid, p5=mode).payload for mode in (1, 1, 2, 0, 0)] == [b"1\0", b"0\0", b"1\0", b"1\0", b"0\0"]
 
-    events = b"Not the events of any channel"
+    events = b"CHANNEL_EVENTS:\n#EVENTEND:\n\n"
+    events += b"\xff\x01U\xc80%08x\n" % crc(events)
     number = lambda reply: struct.unpack("<i", reply.payload)[0]
-    assert number(client.ask(19, guid=guid, p5=1, p6=1)) == 3 and client.ask(131, events, guid=guid, p6=1).check == 0
+    assert number(client.ask(19, guid=guid, p5=1, p6=1)) == 3
+    assert [client.ask(131, file, guid=guid, p6=1).check for file in (b"Not the events of any channel", events)] == [1, 0]
     assert [number(client.ask(19, guid=guid, p5=1, p6=1)) for _ in range(2)] == [len(events), 2]
     assert client.ask(20, guid=guid, p6=1).payload == events
 

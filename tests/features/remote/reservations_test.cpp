@@ -1,4 +1,6 @@
+#include "common/files/crc_trailer.h"
 #include "engine/hooks/remote_commands.h"
+#include "engine/project/events/channel_events.h"
 #include "engine/project/file/file_names.h"
 #include "engine/project/lifecycle/project_lifecycle.h"
 #include "engine/project/model/project.h"
@@ -29,6 +31,11 @@ TEST(RemoteReservations, AClientWhoseTimeHasExpiredLeavesThoseOfOthersAlone)
         }
         return request.reply;
     };
+    const QByteArray events = [&] {
+        AddChannelEvent(project->channels[0], {.time = 1e9, .text = "late", .userName = "Ann"});
+        SaveChannelEvents(*project, {.path = TestPath("events.pce"), .padding = 2});
+        return ReadTestFile(TestPath("events.pce"));
+    }();
     const auto lock = [&](const auto& client, ServerLock mode) {
         return send(client, ZSERV_CMD_LOCK_PROJECT_EDIT, static_cast<int>(mode)).front();
     };
@@ -41,14 +48,18 @@ TEST(RemoteReservations, AClientWhoseTimeHasExpiredLeavesThoseOfOthersAlone)
     send(late, ZSERV_CMD_LOCK_FILE, 1);
 
     EXPECT_EQ(lock(early, ServerLock::Release), '0');
-    EXPECT_EQ(send(early, ZSERV_MSG_PUT_FILE, 0, "early"), "refused");
+    EXPECT_EQ(send(early, ZSERV_MSG_PUT_FILE, 0, events), "refused");
     send(early, ZSERV_MSG_RELEASE_FILE, 0);
     EXPECT_EQ(ReadTestFile(GetChannelEventFileName(*project)), "old");
     EXPECT_NE(project->edit.configOpenTime, 0);
     EXPECT_NE(project->events.eventEditStart, 0);
 
     EXPECT_EQ(lock(late, ServerLock::Release), '1');
-    EXPECT_EQ(send(late, ZSERV_MSG_PUT_FILE, 0, "late"), "");
-    EXPECT_EQ(ReadTestFile(GetChannelEventFileName(*project)), "late");
+    const QByteArray script = "CHANNEL_EVENTS:\nCreateObject(\"WScript.Shell\")\n#EVENTEND:\n\n";
+    for (const QByteArray& other : {QByteArray("late"), events.chopped(1), script + MakeCrcTrailer(script)})
+        EXPECT_EQ(send(late, ZSERV_MSG_PUT_FILE, 0, other), "refused");
+    EXPECT_EQ(ReadTestFile(GetChannelEventFileName(*project)), "old");
+    EXPECT_EQ(send(late, ZSERV_MSG_PUT_FILE, 0, events), "");
+    EXPECT_EQ(ReadTestFile(GetChannelEventFileName(*project)), events);
     EXPECT_EQ(project->events.eventEditStart, 0);
 }

@@ -21,6 +21,7 @@
 #include "engine/settings/startup/startup_settings.h"
 
 #include <algorithm>
+#include <cstring>
 
 namespace {
 
@@ -138,6 +139,22 @@ ChannelEventsRead ReadChannelEvents(CProject& project)
     }
     return Guarded(
         "CProject::ReadChannelEvents()", [&] { return ReadEventFile(project, path); }, ChannelEventsRead::Failed);
+}
+
+bool ReadsAsChannelEvents(QByteArrayView file)
+{
+    QByteArray text = file.toByteArray();
+    if (!text.startsWith(FileHeader) || !VerifyBufferCrc(text, CrcCheck::Full))
+        return false;
+    StripCrcTrailerFromBuffer(text);
+    // Numbers, scrambled texts and padding.
+    const auto isPlain = [](char character) {
+        return character == '\0' || std::strchr("0123456789ABCDEFabcdef,.+- \r\n", character);
+    };
+    const auto start = text.cbegin() + std::ssize(FileHeader) - 1;
+    const qsizetype end = text.indexOf(FileEnd);
+    return end > 0 && std::all_of(start, text.cbegin() + end, isPlain) &&
+           std::all_of(text.cbegin() + end + std::ssize(FileEnd) - 1, text.cend(), isPlain);
 }
 
 bool ReloadChannelEvents(CProject& project)

@@ -22,6 +22,8 @@ enum class ChannelEventsRead {
 };
 
 ChannelEventsRead ReadChannelEvents(CProject& project);
+/// Whether the bytes are a sound file of channel events, and nothing else.
+bool ReadsAsChannelEvents(QByteArrayView file);
 /// Reads the file again if it is newer than when the project last read or wrote it, and tells whether it did.
 bool ReloadChannelEvents(CProject& project);
 

@@ -62,7 +62,11 @@ private:
         case FrameChannel::Event::Stalled:
             Reply({m_server, m_client, frame.header, {}, PayloadFailed});
             break;
+        case FrameChannel::Event::BadHeader:
+            // A web page can have a browser send frames in the body of a request, behind a head that is none.
+            return m_speaksFrames;
         case FrameChannel::Event::Frame:
+            m_speaksFrames = true;
             if (!frame.header.IsReply())
                 Answer(frame);
             else if (frame.header.code == m_awaitedCode)
@@ -144,6 +148,7 @@ private:
     FrameChannel m_channel;
     PushPass m_pass;
     PushedFrames m_frames;
+    bool m_speaksFrames = false;
     std::optional<std::uint32_t> m_awaitedCode;
     steady_clock::time_point m_awaitedUntil;
 };

@@ -26,6 +26,7 @@
 #include "engine/project/model/project.h"
 #include "engine/settings/explorer/project_tree_settings.h"
 #include "engine/settings/startup/program_paths.h"
+#include "features/consumption/costs.h"
 #include "features/project_editor/config_session.h"
 #include "features/remote/server/zserv_module.h"
 #include "features/remote/server/zserv_request.h"
@@ -257,11 +258,22 @@ void OnReleaseFile(ZServRequest& request)
         EndReservation(request, request.header.p6, file->lock);
 }
 
+/// Whatever else lay there could be named as a script.
+bool ReadsAs(SharedFile kind, const ZServRequest& request)
+{
+    if (kind == SharedFile::ChannelEvents)
+        return ReadsAsChannelEvents(request.payload);
+    const QString copy = WriteToTemporaryFile(request);
+    const auto remove = qScopeGuard([&copy] { RemoveFile(copy); });
+    return ReadConsumptionCosts(copy).has_value();
+}
+
 void OnPutFile(ZServRequest& request)
 {
     const std::optional<NamedFile> file = FileOf(request);
     if (!file)
         return;
+    RequireOfPeer(request.payload.isEmpty() || ReadsAs(file->kind, request));
     RequireOfPeer(EndReservation(request, request.header.p6, file->lock));
     RequireOfPeer(request.payload.isEmpty() ? RemoveFile(file->path) == FILE_OK || !FileExists(file->path)
                                             : WriteWholeFile(file->path, request.payload));
