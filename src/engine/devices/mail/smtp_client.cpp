@@ -44,6 +44,11 @@ QByteArray MakeTransparent(QByteArray body)
     return body.remove(0, 1).replace("\n", "\r\n");
 }
 
+QString TrustedCertificateOf(const SmtpAccount& account)
+{
+    return account.trustedCertificateFile.value_or(Settings()->email.trustedCertificateFile);
+}
+
 } // namespace
 
 SmtpAccount SmtpAccountOf(const EmailSettings& settings, const QString& sender)
@@ -96,9 +101,7 @@ bool SmtpClient::OpenConnection(const SmtpAccount& account)
 {
     m_connection.SetTimeout(ReplySeconds);
     m_connection.SetTlsOptions(
-        {.serverName = account.server,
-         .verify = true,
-         .trustedCertificateFile = account.trustedCertificateFile.value_or(Settings()->email.trustedCertificateFile)});
+        {.serverName = account.server, .verify = true, .trustedCertificateFile = TrustedCertificateOf(account)});
     const OpenFlags flags = account.security == SmtpSecurity::Tls ? OpenFlags(OpenFlag::Tls) : OpenFlags();
     // A stop that came before there was a connection has interrupted nothing.
     return (!m_stop.stop_requested() &&
@@ -112,7 +115,18 @@ bool SmtpClient::OpenSession(const SmtpAccount& account)
         return false;
     if (account.security != SmtpSecurity::Tls && m_startTlsOffered && !(UpgradeToTls() && Greet(account)))
         return false;
-    return account.login.isEmpty() || LogIn(account);
+    return account.login.isEmpty() || (MayTellPassword(account) && LogIn(account));
+}
+
+/// Whoever names a certificate counts on TLS, which somebody in between could strike from the server's offers.
+bool SmtpClient::MayTellPassword(const SmtpAccount& account)
+{
+    if (account.security == SmtpSecurity::Tls || m_startTlsOffered || TrustedCertificateOf(account).isEmpty())
+        return true;
+    m_error = SmtpError::LoginRefused;
+    const QString reason = "No login to " + account.server + ": it offers no TLS, but a trusted certificate is set";
+    WriteLogLine(reason);
+    return Fail(reason);
 }
 
 bool SmtpClient::Greet(const SmtpAccount& account)

@@ -50,7 +50,7 @@ enum class SmtpError {
 /// error and call `Quit`. Any thread, one at a time.
 ///
 /// Under TLS the server's certificate must be issued for its name, and be trusted by the system or stand in the
-/// `trustedCertificateFile` of the e-mail settings.
+/// `trustedCertificateFile` of the e-mail settings. With such a file nobody logs in without TLS.
 class SmtpClient {
 public:
     ~SmtpClient();
@@ -86,6 +86,7 @@ private:
     bool OpenSession(const SmtpAccount& account);
     bool Greet(const SmtpAccount& account);
     bool UpgradeToTls();
+    bool MayTellPassword(const SmtpAccount& account);
     bool LogIn(const SmtpAccount& account);
     bool AcceptAddress(const QString& address);
     bool Command(const QByteArray& bytes, ReplyCode expected);

@@ -81,6 +81,16 @@ TEST(Mail, GivesItsPasswordOnlyToATrustedServerOfTheRightName)
         EXPECT_FALSE(client.Connect(account));
         EXPECT_TRUE(client.GetErrorText().contains("mismatch"));
     }
+
+    MailServer plain;
+    SmtpAccount account = AccountAt(plain);
+    SmtpClient client;
+    EXPECT_FALSE(client.Connect(account));
+    EXPECT_TRUE(client.GetErrorText().contains("offers no TLS"));
+    account.login.clear();
+    EXPECT_TRUE(client.Connect(account)) << "without a password";
+    TrustCertificate({});
+    EXPECT_TRUE(client.Connect(AccountAt(plain)));
 }
 
 TEST(Mail, TellsWhichStepFailed)
