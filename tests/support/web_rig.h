@@ -88,8 +88,8 @@ protected:
         auto exchange = std::async(std::launch::async, [&] {
             RawClient client(server.Listener().Port());
             client.Send(method + " /" + target + " HTTP/1.1\r\nCookie: other=1; ZELK_SESSION_ID=\"" +
-                        session.toLatin1() + "\"\r\nContent-Length: " + QByteArray::number(body.size()) + "\r\n\r\n" +
-                        body);
+                        session.toLatin1() + "\"\r\n" + headers + "Content-Length: " + QByteArray::number(body.size()) +
+                        "\r\n\r\n" + body);
             return client.Read();
         });
         while (exchange.wait_for(std::chrono::milliseconds(1)) != std::future_status::ready) {
@@ -143,4 +143,5 @@ protected:
     const std::shared_ptr<CProject> project = engine.MakeProject(device.Index());
     WebServer server;
     QString session;
+    QByteArray headers; ///< further lines of each request
 };

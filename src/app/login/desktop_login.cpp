@@ -10,16 +10,15 @@
 #include "common/prompts.h"
 #include "common/system/program_state.h"
 #include "engine/audit/audit_trail.h"
-#include "engine/hooks/admin_log.h"
 #include "engine/hooks/batch_files.h"
 #include "engine/hooks/batch_session.h"
 #include "engine/project/model/interfaces/window_layouts.h"
 #include "engine/project/model/open_projects.h"
 #include "engine/project/model/project.h"
 #include "engine/project/runtime/project_jobs.h"
+#include "engine/settings/login/login_guard.h"
 #include "engine/settings/login/maintenance_login.h"
 #include "engine/settings/login/password_rules.h"
-#include "engine/settings/login/stored_user.h"
 #include "engine/settings/login/texts.h"
 #include "engine/settings/startup/last_settings.h"
 #include "engine/settings/users/user_file.h"
@@ -40,8 +39,6 @@
 #include <QScopedValueRollback>
 
 namespace {
-
-constexpr int AttemptsBeforeLock = 3;
 
 bool IsProgramEnding()
 {
@@ -80,13 +77,6 @@ void ClearSession()
     SetLoginSession(
         {.directoryMode = last.directoryMode, .lastUserName = last.lastUserName, .lastUserId = last.lastUserId});
     Connected<MainWindow>().OnUpdateFrameTitle();
-}
-
-void PunishFailedAttempts(const QString& name)
-{
-    Connected<AdminLog>().AddAdminLogMessage(Format(text::TooManyLoginAttempts, name));
-    if (Users()->settings.disableUserOnFailedLogins)
-        DisableUser(name);
 }
 
 /// These windows ask for no right once they are open.
@@ -275,8 +265,8 @@ std::optional<DesktopLogin::AcceptedLogin> DesktopLogin::Authenticate(bool cance
         if (decision.IsAccepted())
             return AcceptedLogin{decision.Session(), !decision.directoryMode};
         // Before the message, which could be left standing to escape the consequences.
-        if (++failures % AttemptsBeforeLock == 0) {
-            PunishFailedAttempts(attempt->name);
+        if (++failures % LoginsBeforePunishment == 0) {
+            PunishFailedLogins(attempt->name);
             dialog.locked = true;
         }
         ServiceMessage(RefusalText(decision.result));

@@ -35,9 +35,9 @@ QString NameForRights(const LoginDecision& decision, const QString& typed)
 }
 
 /// Who is accepted, as his rights are asked for later.
-std::optional<QString> AcceptedName(const EcsLogin& login)
+std::optional<QString> AcceptedName(const EcsLogin& login, LoginGuard& guard)
 {
-    const LoginDecision decision = CheckLogin(login.attempt);
+    const LoginDecision decision = guard.Check(login.attempt);
     if (!decision.IsAccepted())
         return std::nullopt;
     bool anyProject = false;
@@ -72,11 +72,11 @@ EcsLogin TakeEcsLogin(ECSInfo& image)
     return login;
 }
 
-void LogInAtUnits(const EcsLogin& login)
+void LogInAtUnits(const EcsLogin& login, LoginGuard& guard)
 {
     if (login.units.empty())
         return;
-    const std::optional<QString> accepted = AcceptedName(login);
+    const std::optional<QString> accepted = AcceptedName(login, guard);
     TheBatchManager().Change([&](BatchSessionInfo& session) {
         for (const int unit : login.units) {
             if (!session.HasUnit(unit))

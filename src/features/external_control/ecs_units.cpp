@@ -299,7 +299,7 @@ void EcsUnits::WriteRegisters(int unit, int first, std::span<const std::uint16_t
     const EcsLogin login = TakeEcsLogin(image);
     // A directory server may take its time.
     lock.unlock();
-    LogInAtUnits(login);
+    LogInAtUnits(login, m_logins);
 }
 
 void EcsUnits::ResetEcsUnit(int unit)

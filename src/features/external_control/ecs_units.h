@@ -1,5 +1,6 @@
 #pragma once
 
+#include "engine/settings/login/login_guard.h"
 #include "features/external_control/ecs_info.h"
 
 #include <map>
@@ -26,6 +27,7 @@ private:
 
     std::mutex m_lock;
     std::map<int, ECSInfo> m_images;
+    LoginGuard m_logins;
 };
 
 /// Replaces by 0 those values of the registers from `first` on that belong to the password.

@@ -15,6 +15,7 @@
 #include "engine/project/queues/command_queue.h"
 #include "engine/project/saving/save_manager.h"
 #include "features/scripting/script_devices.h"
+#include "features/scripting/script_web_sessions.h"
 
 #include <QScopedValueRollback>
 
@@ -151,7 +152,11 @@ bool ScriptRunner::RunNextQueuedScript()
 
 std::shared_ptr<CProject> ScriptRunner::GetScriptProject() const
 {
-    return m_current && NamesProject(m_current->context) ? m_current->context.project.lock() : GetActiveProject();
+    const std::shared_ptr<CProject> project =
+        m_current && NamesProject(m_current->context) ? m_current->context.project.lock() : GetActiveProject();
+    const bool isHidden = project && m_current && m_current->context.kind == ScriptKind::WebPage &&
+                          !Connected<ScriptWebSessions>().MaySeeProject(m_current->context.text3, *project);
+    return isHidden ? nullptr : project;
 }
 
 float ScriptRunner::GetScriptChannelStatistic(int channel, ScriptStatistic type) const

@@ -63,7 +63,8 @@ public:
     // For the methods that scripts call. GUI thread.
     static ScriptRunner& Running() { return *running; }
     ScriptInfo& Current() const { return *m_current; }
-    /// The project of the running script, else the active one. Null when the script's own project has been closed.
+    /// The project of the running script, else the active one. Null when the script's own project has been closed, and
+    /// for a browser whose user may not see it.
     std::shared_ptr<CProject> GetScriptProject() const;
     /// From the last statistics of that project; 0 without them. Channels count from 1.
     float GetScriptChannelStatistic(int channel, ScriptStatistic type) const;

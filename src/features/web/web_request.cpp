@@ -34,8 +34,17 @@ struct QueryCommand {
     QString text; ///< behind the prefix
 };
 
+/// What somebody types into a form is encoded, and so can neither end its item nor begin another.
+QString DecodeItem(QByteArray item)
+{
+    // The blanks of a form. An output's name may hold a plus sign.
+    if (item.contains('='))
+        item.replace('+', ' ');
+    return FromBrowserText(DecodeHexEscapes(item, '%'));
+}
+
 /// Unknown items are left out.
-std::vector<QueryCommand> ParseCommands(const QString& items)
+std::vector<QueryCommand> ParseCommands(const QByteArray& items, bool encoded)
 {
     using enum CommandKind;
     static constexpr std::pair<QStringView, CommandKind> Prefixes[] = {{u"SSV:", SetVariable},
@@ -44,20 +53,39 @@ std::vector<QueryCommand> ParseCommands(const QString& items)
                                                                        {u"TDO:", ToggleOutput},
                                                                        {u"SCRIPT:", Script}};
     std::vector<QueryCommand> commands;
-    for (const QString& item : items.split(u'&')) {
+    for (const QByteArray& item : items.split('&')) {
+        const QString text = encoded ? DecodeItem(item) : FromBrowserText(item);
+        const bool isAssignment = SplitString(item.contains('=') ? FromBrowserText(item) : text, u'=').size() == 2;
         for (const auto& [prefix, kind] : Prefixes) {
-            if (item.startsWith(prefix) && (kind != SetVariable || SplitString(item, u'=').size() == 2))
-                commands.push_back({kind, item.sliced(prefix.size())});
+            if (text.startsWith(prefix) && (kind != SetVariable || isAssignment))
+                commands.push_back({kind, text.sliced(prefix.size())});
         }
     }
     return commands;
 }
 
+std::vector<QueryCommand> CommandsOf(const HttpRequest& request)
+{
+    return ParseCommands(request.query, request.method == HttpRequest::Method::Get);
+}
+
+/// For a script, which splits it at each '&': one in a text stays encoded.
+QString PathAndQuery(const HttpRequest& request)
+{
+    if (request.query.isEmpty())
+        return request.path;
+    QStringList items;
+    for (const QByteArray& item : request.query.split('&'))
+        items +=
+            request.method == HttpRequest::Method::Get ? DecodeItem(item).replace(u'&', "%26") : FromBrowserText(item);
+    return request.path + u'?' + items.join(u'&');
+}
+
 class WebRequest {
 public:
     WebRequest(const HttpRequest& request, WebServerParts& server)
-        : m_request(request), m_server(server), m_path(request.path.section(u'?', 0, 0)),
-          m_commands(ParseCommands(request.path.section(u'?', 1))), m_sessionId(GetSessionIdFromCookie(request.head)),
+        : m_request(request), m_server(server), m_path(request.path), m_commands(CommandsOf(request)),
+          m_fromOtherSite(IsFromOtherSite(request.head)), m_sessionId(GetSessionIdFromCookie(request.head)),
           m_user(server.sessions.GetSessionUser(m_sessionId).value_or(WebUser())), m_admitted(IsAdmitted(m_user))
     {
     }
@@ -66,6 +94,8 @@ public:
     {
         if (m_path.contains(QChar::Null))
             return {HttpStatus::NotFound};
+        if (m_fromOtherSite && !m_commands.empty())
+            return {HttpStatus::Forbidden};
         return m_request.method == HttpRequest::Method::Get ? AnswerGet() : AnswerPost();
     }
 
@@ -85,16 +115,16 @@ private:
         const auto names = [this](const char* file) { return m_path.contains(file, Qt::CaseInsensitive); };
         if (names(LiveDataName))
             return Traced("WS POST ANSWER", LiveData());
-        if ((names(CommandName) || names(InformationName)) && !m_admitted)
+        if ((names(CommandName) || names(InformationName)) && (!m_admitted || m_fromOtherSite))
             return {HttpStatus::Forbidden};
         if (names(CommandName)) {
-            RunQueryCommands(ParseCommands(FromBrowserText(m_request.body)));
+            RunQueryCommands(ParseCommands(m_request.body, false));
             return Traced("WS POST ANSWER SENDCMD", "OK\r\n");
         }
         if (names(InformationName))
             return Traced("WS POST ANSWER INFODATA", Information());
         if (m_path.compare(LoginFormName, Qt::CaseInsensitive) == 0)
-            return {.body = (LogIn() ? Settings()->web.startPage : LoginPageName).toUtf8()};
+            return AnswerLogin();
         return AnswerPath();
     }
 
@@ -171,7 +201,7 @@ private:
     HttpAnswer RunScriptPage(const QString& file, const HttpAnswer& source)
     {
         const bool utf8 = IsUtf8Page(source.body);
-        ScriptInfo script = MakeScript(file, m_request.path);
+        ScriptInfo script = MakeScript(file, PathAndQuery(m_request));
         script.isScriptPage = true;
         ConvertAspToScript(utf8 ? QString::fromUtf8(source.body) : FromCodePage(source.body), script.code);
         const std::shared_ptr<const ScriptResponse> response = m_server.scripts.Run(std::move(script), m_server.gui);
@@ -197,11 +227,21 @@ private:
         return result;
     }
 
+    HttpAnswer AnswerLogin()
+    {
+        if (!LogIn())
+            return {.body = LoginPageName};
+        // Whoever knew the session before, or has chosen it, is not to share the login.
+        m_sessionId = m_server.sessions.RenewId(m_sessionId);
+        return {.body = Settings()->web.startPage.toUtf8(),
+                .lines = FormatSessionCookie(m_sessionId, m_request.secure)};
+    }
+
     bool LogIn()
     {
         if (!m_server.sessions.SessionExists(m_sessionId))
             return false;
-        const std::optional<WebUser> user = CheckLoginForm(m_request.body);
+        const std::optional<WebUser> user = CheckLoginForm(m_request.body, m_server.logins);
         if (!user || !m_server.sessions.SetSessionUser(m_sessionId, *user))
             return false;
         m_server.gui.Run([this] { m_server.projects.SelectDefaultProject(); });
@@ -246,7 +286,7 @@ private:
         bool outputsChanged = false;
         for (const auto& [kind, text] : commands) {
             if (kind == CommandKind::SetVariable) {
-                m_server.sessions.SetSessionText(m_sessionId, text.section(u'=', 0, 0), text.section(u'=', 1, 1));
+                m_server.sessions.SetSessionText(m_sessionId, text.section(u'=', 0, 0), text.section(u'=', 1));
             } else if (kind == CommandKind::Script) {
                 RunScriptCommand(text.split(u';'));
             } else {
@@ -299,8 +339,9 @@ private:
 
     const HttpRequest& m_request;
     WebServerParts& m_server;
-    const QString m_path; ///< without the query
+    const QString m_path;
     const std::vector<QueryCommand> m_commands;
+    const bool m_fromOtherSite;
     QString m_sessionId;
     const WebUser m_user;
     const bool m_admitted;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "engine/settings/login/login_guard.h"
 #include "features/web/gui_calls.h"
 #include "features/web/http/http_message.h"
 #include "features/web/pages/image_names.h"
@@ -15,6 +16,7 @@ using PageImagePainter =
 /// What all requests share.
 struct WebServerParts {
     WebSessions sessions;
+    LoginGuard logins;
     WebProjects projects; ///< through `gui`
     WebScripts scripts;
     GuiCalls gui;

@@ -97,6 +97,16 @@ bool WebSessions::RemoveSession(const QString& id)
     return m_sessions.erase(id) > 0;
 }
 
+QString WebSessions::RenewId(const QString& id)
+{
+    const std::scoped_lock lock(m_sessionLock);
+    auto session = m_sessions.extract(id);
+    if (session.empty())
+        return id;
+    session.key() = MakeSessionId();
+    return m_sessions.insert(std::move(session)).position->first;
+}
+
 bool WebSessions::SetSessionUser(const QString& id, const WebUser& user)
 {
     const std::scoped_lock lock(m_sessionLock);

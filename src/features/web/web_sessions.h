@@ -46,6 +46,8 @@ public:
     QString AddSession();
     bool SessionExists(const QString& id) const;
     bool RemoveSession(const QString& id);
+    /// The session goes on under the id that it gives.
+    QString RenewId(const QString& id);
 
     bool SetSessionUser(const QString& id, const WebUser& user);
     /// Logs out a user who may no longer be logged in.

@@ -1,7 +1,8 @@
 #include "features/web/web_user.h"
 
 #include "common/numbers/number_scanner.h"
-#include "engine/settings/login/login_check.h"
+#include "common/time/clock.h"
+#include "engine/settings/login/login_guard.h"
 #include "engine/settings/program/settings.h"
 #include "engine/settings/users/user_access.h"
 #include "engine/settings/users/users.h"
@@ -14,6 +15,7 @@ namespace {
 
 constexpr int GroupLength = 3;
 constexpr int KeyGroups = 2;
+constexpr int MillisecondsPerSecond = 1000;
 
 /// The page sends UTF-8 only for what the code page lacks, so that any other text keeps its meaning.
 QString FromLoginBytes(const QByteArray& bytes)
@@ -58,7 +60,7 @@ QString DescrambleLoginField(const QByteArray& field)
     return FromLoginBytes(text);
 }
 
-std::optional<WebUser> CheckLoginForm(const QByteArray& form)
+std::optional<WebUser> CheckLoginForm(const QByteArray& form, LoginGuard& guard)
 {
     LoginAttempt attempt;
     for (const QByteArray& item : form.split('&')) {
@@ -66,7 +68,9 @@ std::optional<WebUser> CheckLoginForm(const QByteArray& form)
         ReadLoginField(item, "USERID", attempt.userId);
         ReadLoginField(item, "PASSWORD", attempt.password);
     }
-    const LoginDecision decision = CheckLogin(attempt);
+    const LoginDecision decision = guard.Check(attempt);
+    if (!decision.IsAccepted())
+        SleepMilliseconds(static_cast<int>(guard.PauseLeft(attempt.name) * MillisecondsPerSecond));
     const WebUser user{attempt.name, attempt.userId, true, decision.Session().administratorSlot};
     return decision.IsAccepted() && HoldsWebRight(user) ? std::optional(user) : std::nullopt;
 }

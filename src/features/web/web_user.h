@@ -10,6 +10,8 @@
 inline constexpr char LoginPageName[] = "zelk_login.htm";
 inline constexpr char LoginFormName[] = "ZELK_LOGIN.ASP";
 
+class LoginGuard;
+
 struct WebUser {
     static constexpr char Nobody[] = "#InitUser#";
 
@@ -25,7 +27,8 @@ bool IsLoginGateOn();
 bool IsAdmitted(const WebUser& user);
 
 QString DescrambleLoginField(const QByteArray& field);
-/// Nothing when the login is refused, or the user lacks the right to use the web server.
-std::optional<WebUser> CheckLoginForm(const QByteArray& form);
+/// Nothing when the login is refused, or the user lacks the right to use the web server. Waits when the guard has the
+/// name pause.
+std::optional<WebUser> CheckLoginForm(const QByteArray& form, LoginGuard& guard);
 /// False once he has been deleted or disabled, or has lost that right.
 bool MayStayLoggedIn(const WebUser& user);

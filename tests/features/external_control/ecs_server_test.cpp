@@ -328,6 +328,11 @@ TEST_F(EcsSession, ALoginNeedsThePasswordAndTheRightsThatAreAskedFor)
     };
     EXPECT_EQ(logIn("wrong", 1), std::pair(2, false));
     EXPECT_EQ(logIn("Secret1", 1), std::pair(1, true));
+    for (int attempt = 0; attempt < 3; ++attempt)
+        EXPECT_EQ(logIn("wrong", 1), std::pair(2, false));
+    EXPECT_EQ(logIn("Secret1", 1), std::pair(2, false)) << "nobody is heard after three wrong ones";
+    engine.clock.Advance(4);
+    EXPECT_EQ(logIn("Secret1", 1), std::pair(1, true));
     Write(1, {2});
     EXPECT_EQ(NextCommand(MF_CMD_BATCH_STOP).text1, "Ann");
     EXPECT_EQ(logIn("Secret1", 3), std::pair(2, false));

@@ -3,6 +3,7 @@
 #include "common/files/paths.h"
 #include "common/format.h"
 #include "common/time/time_zone.h"
+#include "engine/hooks/admin_log.h"
 #include "engine/project/groups/channel_groups.h"
 #include "support/logged_messages.h"
 
@@ -130,6 +131,42 @@ TEST_F(Web, CommandsSwitchOutputsAndKeepVariables)
     EXPECT_EQ(sessions.GetSessionVariable(session, "big").type, VariableType::Empty);
 }
 
+TEST_F(Web, AFieldOfAFormKeepsWhatIsTypedAndGivesNoCommand)
+{
+    WriteTestFile(TestPath("scripts/s.zbs"), "I1 = 1");
+    Served("");
+    const QByteArray typed = "=Tom+%26+Jerry%3D2%2B1&SSV%3Acity=x%26SCRIPT%3As.zbs%3B%3B%3B1";
+    EXPECT_EQ(Get("page.same?SSV%3AName" + typed).Status(), 204);
+    WebSessions& sessions = server.Parts().sessions;
+    EXPECT_EQ(sessions.GetSessionVariable(session, "name").data, "Tom & Jerry=2+1");
+    EXPECT_EQ(sessions.GetSessionVariable(session, "city").data, "x&SCRIPT:s.zbs;;;1");
+    EXPECT_EQ(languages.Zelk().Invoke("i1", vbs::Access::Get, {}).Whole(), 0);
+    Put("a.asp", "<%= GetScriptData %>");
+    EXPECT_EQ(Get("a.asp?name=Tom+%26+J%C3%B6rg&n=1").body, "a.asp?name=Tom %26 J\xF6rg&n=1");
+}
+
+TEST_F(Web, NoOtherSiteGivesACommand)
+{
+    WriteTestFile(TestPath("scripts/s.zbs"), "Response.Write 1");
+    Put("a.htm", "page");
+    const std::pair<QByteArray, bool> cases[] = {
+        {"Sec-Fetch-Site: cross-site\r\n", false},
+        {"Host: plant:8080\r\nOrigin: http://plant:9090\r\n", false},
+        {"Host: plant:8080\r\nOrigin: null\r\n", false},
+        {"Host: PLANT:8080\r\nOrigin: http://plant:8080\r\n", true},
+        {"Host: behind.proxy\r\nOrigin: https://plant\r\nSec-Fetch-Site: same-origin\r\n", true},
+        {"Sec-Fetch-Site: none\r\n", true},
+        {"", true}};
+    for (const auto& [lines, allowed] : cases) {
+        headers = lines;
+        EXPECT_EQ(Get("page.same?SSV:a=1").Status(), allowed ? 204 : 403) << lines.constData();
+        EXPECT_EQ(Ask("POST", "a.htm?SSV:a=1").Status(), allowed ? 200 : 403) << lines.constData();
+        EXPECT_EQ(Post("$SENDCMD.TXT", "SSV:a=1"), allowed ? "OK\r\n" : "") << lines.constData();
+        EXPECT_EQ(Post("$INFODATA.TXT", "cmd=1&s.zbs&x"), allowed ? "1" : "") << lines.constData();
+        EXPECT_EQ(Get("a.htm?v=1").body, "page") << "a plain link from there";
+    }
+}
+
 TEST_F(Web, WithoutALoginNoSpellingGetsAPageAValueAPictureOrACommand)
 {
     RequireLogin();
@@ -195,6 +232,43 @@ TEST_F(Web, ALoginLastsAsLongAsTheUserAndHisRight)
     EXPECT_EQ(Served("SECRET"), "SECRET");
 }
 
+TEST_F(Web, GuessedPasswordsAreCountedReportedAndAnsweredLate)
+{
+    struct Log : AdminLog {
+        void AddAdminLogMessage(const QString& message) override { messages += message; }
+        QStringList messages;
+        Connection<AdminLog> connection{*this};
+    } log;
+    RequireLogin();
+    ChangeUsers([](UserAdministration& all) { all.settings.disableUserOnFailedLogins = true; });
+    ASSERT_TRUE(WriteUserFile());
+    const auto secondsOfFailure = [this] {
+        const double start = GetPerformanceSeconds();
+        EXPECT_FALSE(LogIn("Ann", "wrong"));
+        return GetPerformanceSeconds() - start;
+    };
+    EXPECT_LT(secondsOfFailure(), 2);
+    EXPECT_LT(secondsOfFailure(), 2);
+    EXPECT_THAT(log.messages, testing::IsEmpty());
+    EXPECT_GE(secondsOfFailure(), 3);
+    EXPECT_THAT(log.messages, testing::ElementsAre("Too many invalid login attempts for user < Ann > !"));
+    EXPECT_FALSE(LogIn("Ann"));
+    EXPECT_TRUE(LogIn("Bob"));
+}
+
+TEST_F(Web, ALoginGoesOnInASessionThatNobodyKnewBefore)
+{
+    RequireLogin();
+    Get("zelk_login.htm");
+    const QString before = session;
+    WebSessions& sessions = server.Parts().sessions;
+    sessions.SetSessionText(before, "mode", "1");
+    ASSERT_TRUE(LogIn("Ann"));
+    EXPECT_NE(session, before);
+    EXPECT_FALSE(sessions.SessionExists(before));
+    EXPECT_EQ(sessions.GetSessionVariable(session, "mode").data, "1");
+}
+
 TEST_F(Web, AClockSetBackCostsNoNewBrowserItsSession)
 {
     WebSessions& sessions = server.Parts().sessions;
@@ -223,8 +297,11 @@ TEST_F(Web, AUserSeesHisProjectsAndTheChannelsOfHisGroup)
     ChangeSettings([](BaseConfigInfo& settings) { settings.web.channelAccessByGroup = true; });
     EXPECT_EQ(seenBy("Ann"), "N/A\n20.0\n00:00:00\nbar");
     EXPECT_EQ(seenBy("Bob"), "N/A\nN/A\n00:00:00\nN/A");
+    const QByteArray script = R"(<% SetActiveScriptProject "Plant" : Response.Write GetOnlineData(2) %>)";
+    EXPECT_EQ(Served(script, "a.asp"), "20");
     project->settings.owners.creatorName = "Eve";
     EXPECT_EQ(seenBy("Ann"), "N/A\nN/A\nN/A\nN/A");
+    EXPECT_NE(Served(script, "a.asp"), "20");
 }
 
 TEST_F(Web, TwoGoodFilesGiveTlsAndTwoBadOnesNoServer)

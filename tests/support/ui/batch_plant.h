@@ -114,7 +114,7 @@ public:
     {
         Curl({"--cookie-jar", TestPath("session"), site});
         const QString form = "LOGIN=%1&USERID=%2&PASSWORD=%3";
-        return Curl({"--cookie", TestPath("session"), "--data",
+        return Curl({"--cookie", TestPath("session"), "--cookie-jar", TestPath("session"), "--data",
                      form.arg(Scrambled(name), Scrambled(userId), Scrambled(password)), site + "zelk_login.asp"});
     }
 

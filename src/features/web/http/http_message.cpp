@@ -71,13 +71,18 @@ std::optional<HttpRequest> ParseRequestHead(const QByteArray& head)
 
     HttpRequest request;
     request.head = head;
-    const QByteArray target = line.sliced(start, version - 1 - start);
+    QByteArray target = line.sliced(start, version - 1 - start);
+    if (method == "POST")
+        target = target.left(target.indexOf(' ') < 0 ? target.size() : target.indexOf(' '));
+    const qsizetype mark = target.indexOf('?');
+    const QByteArray path = mark < 0 ? target : target.first(mark);
+    request.query = target.mid(path.size() + 1);
     if (method == "GET") {
-        request.path = FromBrowserText(DecodeHexEscapes(target, '%'));
+        request.path = FromBrowserText(DecodeHexEscapes(path, '%'));
         request.keepAlive = head.toLower().contains("connection: keep-alive");
     } else {
         request.method = HttpRequest::Method::Post;
-        request.path = FromBrowserText(target.left(target.indexOf(' ') < 0 ? target.size() : target.indexOf(' ')));
+        request.path = FromBrowserText(path);
         const int announced = LeadingInt(FindHeaderLine(head, "content-length"));
         request.bodyLength = announced > 0 && announced <= LongestBody ? announced : 0;
     }
@@ -93,6 +98,18 @@ QByteArray FindHeaderLine(const QByteArray& head, const QByteArray& name)
     const QByteArray start = '\n' + name + ':';
     const qsizetype place = head.toLower().indexOf(start);
     return place < 0 ? QByteArray() : FirstLine(head.sliced(place + start.size()));
+}
+
+bool IsFromOtherSite(const QByteArray& head)
+{
+    const QByteArray site = FindHeaderLine(head, "sec-fetch-site").trimmed().toLower();
+    const QByteArray origin = FindHeaderLine(head, "origin").trimmed();
+    const QByteArray host = FindHeaderLine(head, "host").trimmed();
+    const qsizetype scheme = origin.indexOf("://");
+    const bool isForeign =
+        !origin.isEmpty() && (scheme < 0 || origin.sliced(scheme + 3).compare(host, Qt::CaseInsensitive) != 0);
+    // A proxy may have put another host in.
+    return site == "cross-site" || (site != "same-origin" && isForeign);
 }
 
 QString FromBrowserText(const QByteArray& bytes)

@@ -21,7 +21,8 @@ struct HttpRequest {
     };
 
     Method method = Method::Get;
-    QString path; ///< without the leading '/', with the query; decoded for a GET only
+    QString path;     ///< without the leading '/' and the query; decoded for a GET only
+    QByteArray query; ///< as it was sent: the items between its '&' are decoded one by one
     bool keepAlive = false;
     int bodyLength = 0; ///< of a POST; 0 also when more is announced than the server takes
     QByteArray head;
@@ -38,6 +39,9 @@ std::optional<qsizetype> FindHeadLength(const QByteArray& received);
 std::optional<HttpRequest> ParseRequestHead(const QByteArray& head);
 /// The rest of the first line with that name, which is given in lower case.
 QByteArray FindHeaderLine(const QByteArray& head, const QByteArray& name);
+
+/// Whether a page of another site has made the browser send this.
+bool IsFromOtherSite(const QByteArray& head);
 
 /// Browsers send UTF-8; what is not valid as such is taken to be in the code page.
 QString FromBrowserText(const QByteArray& bytes);

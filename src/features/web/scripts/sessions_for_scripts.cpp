@@ -42,12 +42,17 @@ std::vector<int> SessionsForScripts::VisibleChannels(const QString& session, con
     return numbers;
 }
 
+bool SessionsForScripts::MaySeeProject(const QString& session, const CProject& project)
+{
+    return ::MaySeeProject(m_sessions.GetSessionUser(session).value_or(WebUser()), project);
+}
+
 std::shared_ptr<CProject> SessionsForScripts::FindProject(const QString& session, const QString& text, bool bySelection)
 {
     const std::shared_ptr<CProject> project =
         bySelection ? FindLoadedProject(text) : m_projects.FindWebProject(text, ProjectScope::Open);
     const std::optional<WebUser> user = m_sessions.GetSessionUser(session);
-    return project && user && MaySeeProject(*user, *project) ? project : nullptr;
+    return project && user && ::MaySeeProject(*user, *project) ? project : nullptr;
 }
 
 void SessionsForScripts::AnnounceOpening(const QString& session, const QString& projectPath)

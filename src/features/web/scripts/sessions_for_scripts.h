@@ -17,6 +17,7 @@ public:
     void RenewAccessTime(const QString& session) override;
     bool Remove(const QString& session) override;
     std::vector<int> VisibleChannels(const QString& session, const CProject& project) override;
+    bool MaySeeProject(const QString& session, const CProject& project) override;
     /// A selection is the project's path.
     std::shared_ptr<CProject> FindProject(const QString& session, const QString& text, bool bySelection) override;
     void AnnounceOpening(const QString& session, const QString& projectPath) override;

@@ -1,0 +1,60 @@
+#include "engine/settings/login/login_guard.h"
+
+#include "common/connector.h"
+#include "common/format.h"
+#include "common/time/clock.h"
+#include "engine/hooks/admin_log.h"
+#include "engine/settings/login/stored_user.h"
+#include "engine/settings/login/texts.h"
+
+#include <algorithm>
+
+namespace {
+
+constexpr double PauseSeconds = 3;
+constexpr std::size_t MostNames = 1000;
+
+QString KeyOf(const QString& name)
+{
+    return name.toCaseFolded();
+}
+
+} // namespace
+
+void PunishFailedLogins(const QString& name)
+{
+    Connected<AdminLog>().AddAdminLogMessage(Format(text::TooManyLoginAttempts, name.simplified()));
+    if (Users()->settings.disableUserOnFailedLogins)
+        DisableUser(name);
+}
+
+LoginDecision LoginGuard::Check(const LoginAttempt& attempt)
+{
+    if (PauseLeft(attempt.name) > 0)
+        return {LoginResult::WrongPassword};
+    const LoginDecision decision = CheckLogin(attempt);
+    std::unique_lock lock(m_lock);
+    if (decision.IsAccepted()) {
+        m_failures.erase(KeyOf(attempt.name));
+        return decision;
+    }
+    // Names that do not exist must not use up the memory.
+    if (m_failures.size() >= MostNames)
+        m_failures.erase(
+            std::ranges::min_element(m_failures, {}, [](const auto& entry) { return entry.second.count; }));
+    Failures& failures = m_failures[KeyOf(attempt.name)];
+    if (++failures.count >= LoginsBeforePunishment)
+        failures.pauseEnd = GetPerformanceSeconds() + PauseSeconds;
+    const bool isDue = failures.count % LoginsBeforePunishment == 0;
+    lock.unlock();
+    if (isDue)
+        PunishFailedLogins(attempt.name);
+    return decision;
+}
+
+double LoginGuard::PauseLeft(const QString& name) const
+{
+    const std::scoped_lock lock(m_lock);
+    const auto found = m_failures.find(KeyOf(name));
+    return found == m_failures.end() ? 0 : std::max(found->second.pauseEnd - GetPerformanceSeconds(), 0.0);
+}
