@@ -10,6 +10,7 @@
 #include "engine/project/runtime/runtime_support.h"
 #include "engine/settings/program/settings.h"
 #include "engine/settings/startup/last_settings.h"
+#include "engine/settings/users/user_access.h"
 #include "engine/settings/users/users.h"
 #include "features/settings_sheet/setting_texts.h"
 
@@ -356,17 +357,23 @@ void AddWeb(Report& report, const WebSettings& web)
     report.Value("Text for not available items", web.notAvailableText);
 }
 
-void AddLoggingConnections(Report& report, const BaseConfigInfo& config)
+void AddConnection(Report& report, int number, bool active, const QString& connection)
 {
-    const auto add = [&report](int number, bool active, const QString& connection) {
-        report.Line(Format("%d: %s %s", number, OnOffText(active), MaskPasswords(connection)));
-    };
+    report.Line(Format("%d: %s %s", number, OnOffText(active), MaskPasswords(connection)));
+}
+
+void AddClouds(Report& report, const BaseConfigInfo& config)
+{
     report.Heading("Cloud");
     for (int number = 1; const CloudInfo& cloud : config.cloudConnections)
-        add(number++, cloud.active, cloud.url);
+        AddConnection(report, number++, cloud.active, cloud.url);
+}
+
+void AddDatabases(Report& report, const BaseConfigInfo& config)
+{
     report.Heading("SQL");
     for (int number = 1; const SQLInfo& sql : config.sqlConnections)
-        add(number++, sql.active, sql.connectionString);
+        AddConnection(report, number++, sql.active, sql.connectionString);
 }
 
 } // namespace
@@ -377,26 +384,45 @@ QStringList BuildSettingsReport()
     const BaseConfigInfo& config = *settings;
     const ProgramFolders folders = GetProgramFolders();
     Report report;
-    AddPreamble(report, config, folders);
-    AddCommon(report, config);
-    AddWatchdog(report, config);
-    AddSchedulers(report, config.globalSchedulers);
-    AddBarcode(report, config.barcode);
-    AddEcs(report, config.ecs);
-    AddGraphic(report, config.display);
-    AddProject(report, config);
-    AddAdmin(report, Users()->settings, config.userFile);
-    AddDirectories(report, config, folders);
-    AddMessages(report, config);
-    AddNetwork(report, config, folders);
-    AddRemote(report, config.remote);
-    AddSmsAndEmail(report, config.sms, config.email);
-    AddBatch(report, config.batch);
-    AddLibraries(report, config.dllSlots);
-    AddRecordOptions(report, config.auditTrailFlags);
-    AddProcessMonitor(report, config.processMonitor);
-    AddWeb(report, config.web);
-    AddLoggingConnections(report, config);
+    if (CheckUserRight(Right::PasswordSettings))
+        AddPreamble(report, config, folders);
+    if (CheckUserRight(Right::GeneralSettings)) {
+        AddCommon(report, config);
+        AddWatchdog(report, config);
+        AddSchedulers(report, config.globalSchedulers);
+        AddBarcode(report, config.barcode);
+        AddEcs(report, config.ecs);
+    }
+    if (CheckUserRight(Right::GraphicSettings))
+        AddGraphic(report, config.display);
+    if (CheckUserRight(Right::ProjectSettings))
+        AddProject(report, config);
+    if (CheckUserRight(Right::AdminSettings))
+        AddAdmin(report, Users()->settings, config.userFile);
+    if (CheckUserRight(Right::DirectorySettings))
+        AddDirectories(report, config, folders);
+    if (CheckUserRight(Right::MessageSettings))
+        AddMessages(report, config);
+    if (CheckUserRight(Right::NetworkSettings))
+        AddNetwork(report, config, folders);
+    if (CheckUserRight(Right::ZServSettings))
+        AddRemote(report, config.remote);
+    if (CheckUserRight(Right::SmsEmailSettings))
+        AddSmsAndEmail(report, config.sms, config.email);
+    if (CheckUserRight(Right::BatchSettings))
+        AddBatch(report, config.batch);
+    if (CheckUserRight(Right::DllSettings))
+        AddLibraries(report, config.dllSlots);
+    if (CheckUserRight(Right::EresSettings))
+        AddRecordOptions(report, config.auditTrailFlags);
+    if (CheckUserRight(Right::ProcessMonitorSettings))
+        AddProcessMonitor(report, config.processMonitor);
+    if (CheckUserRight(Right::WebServerSettings))
+        AddWeb(report, config.web);
+    if (CheckUserRight(Right::CloudSettings))
+        AddClouds(report, config);
+    if (CheckUserRight(Right::SqlSettings))
+        AddDatabases(report, config);
     return report.lines;
 }
 

@@ -6,6 +6,7 @@
 #include "common/system/program_folders.h"
 #include "common/texts.h"
 #include "engine/audit/audit_trail.h"
+#include "engine/settings/files/program_files.h"
 #include "engine/settings/program/settings.h"
 #include "engine/settings/startup/startup_settings.h"
 #include "engine/settings/users/users.h"
@@ -93,7 +94,7 @@ bool IsForProjects(const FilePrompt& prompt)
 }
 
 /// A project is many files, and the dialog's own commands would delete, rename or move one of them.
-void KeepFilesTogether(const QFileDialog& dialog)
+void KeepFiles(const QFileDialog& dialog)
 {
     for (const char* name : {"qt_rename_action", "qt_delete_action"}) {
         if (auto* action = dialog.findChild<QAction*>(name))
@@ -156,6 +157,10 @@ QString WithExtension(const FilePrompt& prompt, const QString& path)
 
 bool MayReplace(const QString& path)
 {
+    if (IsProgramFile(path)) {
+        ShowMessage("The program needs this file, which cannot be replaced.\nPlease choose another name or folder.");
+        return false;
+    }
     return !QFileInfo::exists(path) || AskQuestion(Format("%s already exists.\nDo you want to replace it?",
                                                           QFileInfo(path).fileName())) == REQ_CONFIRMED;
 }
@@ -182,13 +187,14 @@ QStringList RunFileDialog(const FilePrompt& prompt, QWidget* parent)
     const bool ownDialog = mode == SecureFileDialogMode::Restricted ||
                            (style != FileDialogStyle::Modern && style != FileDialogStyle::Classic);
 
-    const bool forProjects = IsForProjects(prompt);
+    // Whoever deletes or renames the program's own files does away with the users and the records.
+    const bool keepsFiles = IsForProjects(prompt) || !HasFullAccess();
     QFileDialog dialog(DialogOwner(parent));
     // Nothing can be taken away from a desktop's dialog.
-    dialog.setOption(QFileDialog::DontUseNativeDialog, ownDialog || forProjects);
+    dialog.setOption(QFileDialog::DontUseNativeDialog, ownDialog || keepsFiles);
     SetKind(dialog, prompt.kind);
-    if (forProjects)
-        KeepFilesTogether(dialog);
+    if (keepsFiles)
+        KeepFiles(dialog);
     if (mode == SecureFileDialogMode::Restricted)
         Restrict(dialog);
     MakeRoomForDetails(dialog);
@@ -218,7 +224,7 @@ QStringList RunFileDialog(const FilePrompt& prompt, QWidget* parent)
         ShowMessage(text::SystemMessage, text::ExtensionChangeNotAllowed);
         return {};
     }
-    if (path == paths.first() || MayReplace(path))
+    if ((path == paths.first() && !IsProgramFile(path)) || MayReplace(path))
         return {path};
     FilePrompt again = prompt;
     again.initialName = path;

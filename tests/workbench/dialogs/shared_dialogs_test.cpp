@@ -9,6 +9,7 @@
 #include "support/scripted_prompts.h"
 #include "support/test_folder.h"
 #include "support/test_project.h"
+#include "support/test_users.h"
 #include "support/ui/dialog_driver.h"
 #include "toolkit/lists/x_list_ctrl.h"
 #include "workbench/dialogs/channel_selection_dialog.h"
@@ -234,6 +235,33 @@ TEST(SharedDialogs, AProjectDialogTearsNoProjectApart)
     });
     EXPECT_EQ(SelectFile(TestFolder(), "Projects", "pro", FileUse::Open), "");
     EXPECT_TRUE(QFile::exists(TestPath("oven.pro")));
+}
+
+TEST(SharedDialogs, NoDialogReplacesAProgramFileAndOnlyAdministratorsGetOneThatDeletes)
+{
+    WriteTestUsers({MakeTestUser("Ann", "7", "Secret1")});
+    QDir().mkpath(TestPath("LogFiles/AuditTrail"));
+    QDir().mkpath(TestPath("out"));
+    DialogDriver user;
+    const auto enter = [&user](const QString& name, bool restricted) {
+        user.OnDialog([=](QWidget& window) {
+            auto& dialog = dynamic_cast<QFileDialog&>(window);
+            for (const char* action : {"qt_rename_action", "qt_delete_action"})
+                EXPECT_NE(dialog.findChild<QAction*>(action)->isVisible(), restricted);
+            dialog.findChild<QLineEdit*>("fileNameEdit")->setText(name);
+            static_cast<QDialog&>(dialog).accept();
+        });
+    };
+    for (const QString& name : {TestPath("#user"), TestPath("LogFiles/AuditTrail/new.inf")}) {
+        enter(name, true);
+        user.OnMessage("The program needs this file");
+    }
+    enter(TestPath("out/report"), true);
+    EXPECT_EQ(SelectFile(TestFolder(), "Text", "inf", FileUse::Save, "report"), TestPath("out/report.inf"));
+
+    SetLoginSession({.loggedIn = true, .administratorSlot = 0});
+    enter(TestPath("other"), false);
+    EXPECT_EQ(SelectFile(TestFolder(), "Text", "txt", FileUse::Save, "report"), TestPath("other.txt"));
 }
 
 TEST(SharedDialogs, AnExtensionThatIsAddedReplacesNoFileUnasked)
