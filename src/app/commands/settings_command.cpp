@@ -86,7 +86,8 @@ void EditProgramSettings()
     const auto endPending = qScopeGuard([] { Connected<LoginControl>().SetLoginSettingsPending(false); });
     const SettingsSheetResult result = Connected<ProgramSettingsSheet>().Run();
     FollowChangedConnections(*before);
-    // What the pages committed stays in effect, and so does the mark: the service learns of it with the next saving.
+    // What the audit trail has recorded stays in effect, and so does the mark: the service learns of it with the next
+    // saving.
     if (result == SettingsSheetResult::Cancelled)
         return;
     if (TheDeviceManagerSettings().projectMultiMode != multiProject)

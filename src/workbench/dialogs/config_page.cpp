@@ -25,8 +25,17 @@ bool ConfigPage::OnKillActive()
         settings = config;
     });
     SetProgramFolders(folders);
+    OnPublish();
     OnCommit();
     return true;
+}
+
+void ConfigPage::FollowCancel(const BaseConfigInfo& cancelled, const ProgramFolders& cancelledFolders)
+{
+    TakeCopies();
+    before = cancelled;
+    foldersBefore = cancelledFolders;
+    OnPublish();
 }
 
 void ConfigPage::Audit(const QString& text)

@@ -14,16 +14,23 @@ struct ConfigSheetOutcome {
 
 /// A page of the program settings. Bind its fields to `config` and `folders`, which are copies of the settings in
 /// effect, taken anew whenever the page is entered or left. Leaving the page stores the fields in them, asks
-/// OnValidate, publishes them and calls OnCommit. A refused page changes nothing, and neither does one that was never
-/// shown. A dialog of the page that commits at once uses ChangeSettings and NoteCommitted. GUI thread only.
+/// OnValidate, publishes them and calls OnPublish and OnCommit. A refused page changes nothing, and neither does one
+/// that was never shown. A dialog of the page that commits at once uses ChangeSettings and NoteCommitted. GUI thread
+/// only.
 class ConfigPage : public XPropertyPage {
 public:
     ConfigPage(const UiText& title, ConfigSheetOutcome& sheetOutcome, std::optional<int> helpTopic = {});
 
+    /// Cancel has put the settings back, to those in effect now.
+    void FollowCancel(const BaseConfigInfo& cancelled, const ProgramFolders& cancelledFolders);
+
 protected:
     /// Checks across fields, on the copies, which it may also correct. False keeps the page active: see Refuse.
     virtual bool OnValidate() { return true; }
-    /// The copies are in effect now: compare them with `before` and `foldersBefore`, audit, apply immediate effects.
+    /// The copies are in effect now: compare them with `before` and `foldersBefore`, and have servers and windows
+    /// follow at once. Also called when Cancel has put the settings back.
+    virtual void OnPublish() {}
+    /// The same after OnPublish, for a change by the user only: audit it, and do what cannot be cancelled afterwards.
     virtual void OnCommit() {}
     bool OnKillActive() final;
 

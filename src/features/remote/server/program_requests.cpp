@@ -91,6 +91,8 @@ void ReloadProgramSettings()
         TheSaveManager().TestAlternativeDirectory();
     if (settings->ecs.active)
         Connected<ExternalControlServer>().Start();
+    else
+        Connected<ExternalControlServer>().Stop();
 }
 
 void OnProgramSettings(ZServRequest& request)

@@ -22,7 +22,7 @@ class SettingsSheet : public ProgramSettingsSheet {
 public:
     SettingsSheetResult Run() override
     {
-        // The libraries are all that Cancel puts back. A copy left by an earlier opening must not stand in.
+        // A copy left by an earlier opening must not stand in.
         const QString backup = JoinPath(GetProgramFolders().work, "dlls.bak");
         const bool hasBackup = WriteFileWithCrc(backup, FormatDllSection(Settings()->dllSlots), true);
 
@@ -33,6 +33,7 @@ public:
         if (!apply) {
             if (hasBackup)
                 LoadDllSection(backup);
+            sheet.PutBack();
             return SettingsSheetResult::Cancelled;
         }
         return sheet.outcome.administrationChanged ? SettingsSheetResult::AdministrationChanged
@@ -46,11 +47,29 @@ private:
 
 } // namespace
 
-ConfigSheet::ConfigSheet(QWidget* parent, int firstPage) : XPropertySheet(text::SettingsSheetTitle, parent, firstPage)
+ConfigSheet::ConfigSheet(QWidget* parent, int firstPage)
+    : XPropertySheet(text::SettingsSheetTitle, parent, firstPage), m_settings(Settings()),
+      m_folders(GetProgramFolders()), m_language(LastSettings()->language)
 {
     AddConfigPages(*this);
-    AddButton(IdExport, text::SettingsExport, [this] { OnExport(); });
-    AddButton(IdPrint, text::SettingsPrint, [this] { OnPrint(); });
+    const bool mayRead = !BuildSettingsReport().isEmpty();
+    AddButton(IdExport, text::SettingsExport, [this] { OnExport(); }).SetEnabled(mayRead);
+    AddButton(IdPrint, text::SettingsPrint, [this] { OnPrint(); }).SetEnabled(mayRead);
+}
+
+void ConfigSheet::PutBack()
+{
+    if (!CancelButton()->isEnabled())
+        return;
+    const auto cancelled = Settings();
+    const ProgramFolders cancelledFolders = GetProgramFolders();
+    ChangeSettings([this](BaseConfigInfo& settings) { settings = *m_settings; });
+    SetProgramFolders(m_folders);
+    ChangeLastSettings([this](LastSettingsInfo& last) { last.language = m_language; });
+    for (int index = 0; index < GetPageCount(); ++index) {
+        if (auto* page = dynamic_cast<ConfigPage*>(&GetPage(index)); page && page->WasShown())
+            page->FollowCancel(*cancelled, cancelledFolders);
+    }
 }
 
 int ConfigSheet::FindPage(const QString& title) const

@@ -5,7 +5,7 @@
 #include <memory>
 
 /// "ZELK Settings", with the pages that the logged-in user has the right to. A page's changes are in effect once it
-/// was left; the opener saves them. GUI thread only.
+/// was left, until Cancel puts all back; the opener saves them. GUI thread only.
 class ConfigSheet : public XPropertySheet {
 public:
     static constexpr int IdPrint = 4041;
@@ -16,11 +16,19 @@ public:
     /// Index of the page with this title, or -1.
     int FindPage(const QString& title) const;
 
+    /// After Cancel: has the settings, and what follows them, as they were when the sheet opened. What the audit trail
+    /// has recorded cannot be cancelled any more, and stays.
+    void PutBack();
+
     ConfigSheetOutcome outcome;
 
 private:
     void OnPrint();
     void OnExport();
+
+    const std::shared_ptr<const BaseConfigInfo> m_settings;
+    const ProgramFolders m_folders;
+    const int m_language;
 };
 
 /// Adds the pages in their order.

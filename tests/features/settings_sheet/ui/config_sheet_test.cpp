@@ -6,6 +6,7 @@
 #include "engine/acquisition/watchdog/watchdog.h"
 #include "engine/devices/io_lists/digital_outputs.h"
 #include "engine/hooks/data_logging.h"
+#include "engine/hooks/external_control.h"
 #include "engine/hooks/remote_client.h"
 #include "engine/hooks/remote_server.h"
 #include "engine/hooks/web_notifications.h"
@@ -19,6 +20,7 @@
 #include "support/scripted_prompts.h"
 #include "support/test_devices.h"
 #include "support/test_folder.h"
+#include "support/test_users.h"
 #include "support/ui/dialog_driver.h"
 #include "support/ui/list_driver.h"
 #include "workbench/main/program_dialogs.h"
@@ -673,7 +675,7 @@ TEST_F(SettingsSheet, TestMessagesGoOutWithTheValuesOnThePage)
     EXPECT_EQ(Settings()->email.server, "");
 }
 
-TEST_F(SettingsSheet, CancelPutsBackOnlyTheLibrariesAndTheSheetReopensOnItsLastPage)
+TEST_F(SettingsSheet, CancelPutsAllBackAndTheSheetReopensOnItsLastPage)
 {
     const QString file = TestPath("libraries.dex");
     const auto registration = RegisterConfigSheet();
@@ -685,10 +687,25 @@ TEST_F(SettingsSheet, CancelPutsBackOnlyTheLibrariesAndTheSheetReopensOnItsLastP
         Click(Open(sheet, "DLLs"), 3196);
         ChangeSettings([](BaseConfigInfo& settings) { settings.dllSlots[2].path = "own.so"; });
     }
+    struct Servers : WebNotifications, RemoteServer {
+        void StartWebServer() override { calls += QString("web %1").arg(Settings()->web.port); }
+        void StopWebServer() override { calls += "stop web"; }
+        void StartListener() override { calls += QString("listen %1").arg(Settings()->remote.port); }
+
+        QStringList calls;
+        Connection<WebNotifications> web{*this};
+        Connection<RemoteServer> server{*this};
+    } servers;
+    ChangeSettings([](BaseConfigInfo& settings) { settings.remote.port = 4001; });
+    const QString report = Report();
     DialogDriver user;
     user.OnDialog([&](QWidget& window) {
         auto& sheet = dynamic_cast<ConfigSheet&>(window);
         EXPECT_EQ(sheet.GetActiveIndex(), 0);
+        Enter(Open(sheet, "Web server"), 3355, "On");
+        Enter(Open(sheet, "Web server"), 3866, "8088");
+        Enter(Open(sheet, "ZServ"), 3866, "4000");
+        Choose(Open(sheet, "General"), 3858, "German");
         Enter(Open(sheet, "PMON"), 3603, "7");
         QWidget& page = Open(sheet, "DLLs");
         {
@@ -702,8 +719,9 @@ TEST_F(SettingsSheet, CancelPutsBackOnlyTheLibrariesAndTheSheetReopensOnItsLastP
     });
     EXPECT_EQ(Connected<ProgramSettingsSheet>().Run(), SettingsSheetResult::Cancelled);
     EXPECT_EQ(Settings()->dllSlots[2].path, "own.so");
-    EXPECT_EQ(Settings()->processMonitor.gridX, 7);
-    EXPECT_FALSE(Settings()->auditTrailFlags.Has(AuditTrailFlag::CommentAfterDeviceSetup));
+    EXPECT_EQ(Report(), report);
+    EXPECT_EQ(servers.calls.last(2), QStringList({"listen 4001", "stop web"}));
+    EXPECT_FALSE(Settings()->changedMark);
 
     user.OnDialog([](QWidget& window) {
         auto& sheet = dynamic_cast<ConfigSheet&>(window);
@@ -711,6 +729,47 @@ TEST_F(SettingsSheet, CancelPutsBackOnlyTheLibrariesAndTheSheetReopensOnItsLastP
         Click(sheet, IdOk);
     });
     EXPECT_EQ(Connected<ProgramSettingsSheet>().Run(), SettingsSheetResult::Changed);
+}
+
+TEST_F(SettingsSheet, TheControlServerStopsOnceItIsSwitchedOff)
+{
+    struct Ecs : ExternalControlServer {
+        void Start() override { calls += "start"; }
+        void Stop() override { calls += "stop"; }
+        QStringList calls;
+        Connection<ExternalControlServer> connection{*this};
+    } ecs;
+    DialogDriver user;
+    ConfigSheet sheet;
+    QWidget& general = Open(sheet, "General");
+    for (int click = 0; click < 2; ++click) {
+        user.OnDialog([](QWidget& dialog) {
+            Click(dialog, 2704);
+            Click(dialog, IdOk);
+        });
+        Click(general, 4359);
+    }
+    EXPECT_THAT(ecs.calls, ElementsAre("start", "stop"));
+}
+
+TEST_F(SettingsSheet, ExportAndPrintShowOnlyThePagesThatTheUserMayOpen)
+{
+    WriteTestUsers(
+        {MakeTestUser("Ann", "7", "Secret1", {Right::WebServerSettings}), MakeTestUser("Bob", "8", "Secret1")});
+    const auto mayExport = [] {
+        ConfigSheet sheet;
+        sheet.show();
+        QWidget& buttons = *sheet.OkButton().State().cell->parentWidget();
+        return Control(buttons, ConfigSheet::IdExport).isEnabled() &&
+               Control(buttons, ConfigSheet::IdPrint).isEnabled();
+    };
+    SetLoginSession({.loggedIn = true, .loginName = "Ann"});
+    EXPECT_TRUE(mayExport());
+    EXPECT_TRUE(Report().startsWith("|**Web server:|"));
+    EXPECT_EQ(Report().count("**"), 1);
+    SetLoginSession({.loggedIn = true, .loginName = "Bob"});
+    EXPECT_FALSE(mayExport());
+    EXPECT_EQ(Report(), "|");
 }
 
 TEST_F(SettingsSheet, WhatTheDialogsOfThePagesCommitIsKept)

@@ -179,6 +179,12 @@ private:
         form.Choice(IdMonthFormat, "Month in date:", config.general.monthAsText, {"Number", "Short text"});
     }
 
+    void OnPublish() override
+    {
+        if (config.general.explorerPosition != before.general.explorerPosition)
+            Connected<ProjectExplorer>().Rebuild();
+    }
+
     void OnCommit() override
     {
         const bool wasMultiProject = TheDeviceManagerSettings().projectMultiMode.exchange(m_multiProject);
@@ -196,8 +202,6 @@ private:
         };
         if (AuditChange("Month in date %s (%s)", month(config), month(before)))
             SetMonthNamesEnabled(config.general.monthAsText);
-        if (config.general.explorerPosition != before.general.explorerPosition)
-            Connected<ProjectExplorer>().Rebuild();
     }
 
     void AuditMeasuring()
@@ -265,7 +269,9 @@ private:
             return;
         ChangeSettings([&](BaseConfigInfo& settings) { settings.ecs = ecs; });
         NoteCommitted();
-        if (ecs.active && !RunsBesideService())
+        if (!ecs.active)
+            Connected<ExternalControlServer>().Stop();
+        else if (!RunsBesideService())
             Connected<ExternalControlServer>().Start();
     }
 

@@ -158,11 +158,12 @@ private:
         form.Check(IdInfoValue, "Value", FlagBit(info, CurveInfo::Value));
     }
 
+    void OnPublish() override { BuildDefaultColorList(config.display.backgroundPercent); }
+
     void OnCommit() override
     {
         if (AuditedPart(config.display) != AuditedPart(before.display))
             Audit("(Graphic) Settings changed");
-        BuildDefaultColorList(config.display.backgroundPercent);
     }
 
     Field<XSliderCtrl> m_background;

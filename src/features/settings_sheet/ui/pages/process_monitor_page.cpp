@@ -83,11 +83,12 @@ private:
         });
     }
 
+    void OnPublish() override { Connected<DockingBars>().FollowProcessMonitorSettings(); }
+
     void OnCommit() override
     {
         const ProcessMonitorSettings& now = config.processMonitor;
         const ProcessMonitorSettings& old = before.processMonitor;
-        Connected<DockingBars>().FollowProcessMonitorSettings();
         if (now.fullScreen == old.fullScreen && now.maxDockedSize == old.maxDockedSize && now.side == old.side)
             return;
         const QStringList sides = DockSideNames();

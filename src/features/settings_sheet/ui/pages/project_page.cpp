@@ -177,14 +177,18 @@ private:
         return true;
     }
 
+    void OnPublish() override
+    {
+        if (config.display.numericColumnChars != before.display.numericColumnChars)
+            BroadcastViewUpdate(WindowKind::Numeric, ProjectViewHint::DataChanged);
+    }
+
     void OnCommit() override
     {
         AuditBuffers(config.projects, before.projects);
         AuditGapFilling(config.gapFilling, before.gapFilling);
         AuditChange("(Project) : Maximum alarm entries: %d (%d)", config.alarms.bufferEntries,
                     before.alarms.bufferEntries);
-        if (config.display.numericColumnChars != before.display.numericColumnChars)
-            BroadcastViewUpdate(WindowKind::Numeric, ProjectViewHint::DataChanged);
         if (HasAudited())
             SetChangedMark();
     }

@@ -53,15 +53,23 @@ public:
     }
 
 private:
+    bool IsServerChanged() const
+    {
+        return config.web.active != before.web.active || config.web.port != before.web.port;
+    }
+
+    void OnPublish() override
+    {
+        if (!IsServerChanged())
+            return;
+        Connected<WebNotifications>().StopWebServer();
+        if (config.web.active && !RunsBesideService())
+            Connected<WebNotifications>().StartWebServer();
+    }
+
     void OnCommit() override
     {
-        if (config.web.active != before.web.active || config.web.port != before.web.port) {
-            Connected<WebNotifications>().StopWebServer();
-            if (config.web.active && !RunsBesideService())
-                Connected<WebNotifications>().StartWebServer();
-            SetChangedMark();
-        }
-        if (RunsBesideService() && ContentOf(config.web) != ContentOf(before.web))
+        if (IsServerChanged() || (RunsBesideService() && ContentOf(config.web) != ContentOf(before.web)))
             SetChangedMark();
     }
 };

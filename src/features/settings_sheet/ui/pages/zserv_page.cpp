@@ -123,12 +123,16 @@ private:
 
     bool IsTicked(int row) const { return m_list->IsCellChecked(row, SettingsList::ConnectColumn); }
 
-    void OnCommit() override
+    void OnPublish() override
     {
         if (config.remote.port != before.remote.port) {
             Connected<RemoteServer>().StopListener();
             Connected<RemoteServer>().StartListener();
         }
+    }
+
+    void OnCommit() override
+    {
         RemoteClient& client = Connected<RemoteClient>();
         for (int row = 0; row < m_list->GetItemCount(); ++row) {
             const QString& computer = config.remote.connections[row].computer;

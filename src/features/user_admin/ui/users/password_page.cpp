@@ -65,17 +65,27 @@ void ConfigPasswordPage::AddOperationMode()
                 });
 }
 
+bool ConfigPasswordPage::IsTraceChanged() const
+{
+    return config.systemLogging != before.systemLogging || folders.logging != foldersBefore.logging ||
+           config.logNumbers != before.logNumbers;
+}
+
+void ConfigPasswordPage::OnPublish()
+{
+    if (IsTraceChanged()) {
+        SetupSystemLogFolder();
+        ApplySystemLogging(config);
+    }
+}
+
 void ConfigPasswordPage::OnCommit()
 {
     AuditChange("ZELK type changed: %s (%s)", ModeText(config), ModeText(before));
     AuditSwitch("(Passwords) Additional functionality: Batchmanager %s (%s)", config.batch.managerMenu,
                 before.batch.managerMenu);
-    if (config.systemLogging != before.systemLogging || folders.logging != foldersBefore.logging ||
-        config.logNumbers != before.logNumbers) {
-        SetupSystemLogFolder();
-        ApplySystemLogging(config);
+    if (IsTraceChanged())
         SetChangedMark();
-    }
     if (HasAudited())
         ServiceMessageText("ZELK should be restarted to use new settings!");
 }

@@ -17,8 +17,10 @@ public:
     explicit ConfigPasswordPage(ConfigSheetOutcome& sheetOutcome);
 
 protected:
+    void OnPublish() override;
     void OnCommit() override;
 
 private:
+    bool IsTraceChanged() const;
     void AddOperationMode();
 };
