@@ -1,4 +1,5 @@
 #include "common/format.h"
+#include "common/log/service_message.h"
 #include "common/time/clock.h"
 #include "engine/acquisition/manager/da_manager.h"
 #include "engine/audit/audit_trail.h"
@@ -12,6 +13,7 @@
 #include "engine/project/recording/autofiles/auto_file_change.h"
 #include "engine/project/saving/project_upkeep.h"
 #include "features/batch/batch_scripts.h"
+#include "features/batch/batch_windows.h"
 #include "features/batch/file/batch_recovery.h"
 #include "features/batch/session/batch_manager.h"
 #include "features/remote/server/zserv_module.h"
@@ -355,6 +357,24 @@ TEST_F(Session, AUnitThatStartsDuringAnothersScriptTakesNeitherItsBatchNorItsAns
     EXPECT_EQ(manager.RunningBatchName(0), "Bread_1");
     EXPECT_EQ(manager.RunningBatchName(1), "Bread_2");
     EXPECT_THAT(LoggedMessageKinds(), Contains(MessageKind::ScriptError));
+}
+
+TEST_F(Session, AClientThatStartsAUnitWhoseInputsAreOpenIsToldSo)
+{
+    struct OpenInputs : BatchWindows {
+        BatchInputResult AskBatchInputs(BatchInfo&) override
+        {
+            CollectedMessages().clear();
+            TheBatchManager().StartRequestedBatch({.unit = 0, .client = 1});
+            answer = CollectedMessages();
+            return BatchInputResult::Accepted;
+        }
+        QString answer;
+    } windows;
+    const Connection<BatchWindows> connection(windows);
+    Start();
+    EXPECT_TRUE(manager.StartBatch(0, BatchTrigger::User));
+    EXPECT_THAT(windows.answer.toStdString(), testing::HasSubstr("Oven: Somebody is working this unit"));
 }
 
 TEST_F(Session, BatchesOfOneNameShareNeitherDataNorBatchFile)

@@ -8,6 +8,7 @@
 #include "common/time/clock.h"
 #include "common/time/time_text.h"
 #include "engine/hooks/plugin_hooks.h"
+#include "engine/hooks/remote_server.h"
 #include "engine/project/model/project.h"
 #include "engine/settings/files/file_selection.h"
 #include "engine/settings/users/rights.h"
@@ -278,7 +279,11 @@ void BatchManager::PrepareWaitingBatch(int unit, const QString& userName, const 
 
 void BatchManager::StartRequestedBatch(const BatchRequest& request)
 {
-    StartBatch(request.unit, ActorOf(request));
+    if (request.client != RemoteServer::NoClient && m_busyUnits.contains(request.unit))
+        Refuse(request.unit, "Somebody is working this unit at the server. Its inputs may be open there.",
+               ActorOf(request));
+    else
+        StartBatch(request.unit, ActorOf(request));
     // Also after a refusal, or the controller would wait for ever.
     ChangeUnit(request.unit, [](BatchUnitInfo& info) { info.request.startRequested = false; });
 }
