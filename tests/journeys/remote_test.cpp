@@ -47,6 +47,7 @@
 #include "features/batch/ui/batch_manager_sheet.h"
 #include "features/batch/ui/dialog_batch_input.h"
 #include "features/consumption/definitions.h"
+#include "features/explorer/ui/pv_tree.h"
 #include "features/project_editor/config_commit.h"
 #include "features/project_editor/ui/grid/config_view.h"
 #include "features/remote/ui/file_requester.h"
@@ -862,6 +863,58 @@ TEST_F(RemoteLink, TwoStationsWithNamesakesAreFollowedAndChangedEachForItself)
     const DecodedFile file = annex.Recorded();
     EXPECT_EQ(file.fault, "");
     ExpectNoScanLost();
+}
+
+TEST_F(RemoteLink, CopiesOfAProjectAtTwoStationsAreWatchedSideBySideEachInItsWindows)
+{
+    MakeServer({}, "0.5");
+    const ExampleFolder annex = MakeSecondServer("annex");
+    WriteTestFile(annex.Path("Demo.pro"), ReadTestFile(server->Path("Demo.pro")));
+    StartService();
+    StartSecondService(annex);
+    StartClientOfBoth();
+    ScriptedPrompts user;
+    OpenFromServer();
+    ASSERT_TRUE(Follows("annex/Demo")) << qPrintable(user.shown.join('\n'));
+    ASSERT_TRUE(Follows("server/Demo"));
+    EXPECT_EQ(ShownProjectName(*View("annex/Demo")), "Demo (127.0.0.2)");
+    const auto& tree = *qobject_cast<QWidget*>(TheToolkitContext().mainFrame)->findChild<PVTree*>();
+    EXPECT_TRUE(Soon([&] {
+        return !tree.findItems("Demo (127.0.0.1)", Qt::MatchContains | Qt::MatchRecursive).empty() &&
+               !tree.findItems("Demo (127.0.0.2)", Qt::MatchContains | Qt::MatchRecursive).empty();
+    }));
+    Picture(*qobject_cast<QWidget*>(TheToolkitContext().mainFrame), "namesakes");
+
+    // Their files here are named by the order in which they open.
+    WindowLayouts& layouts = Connected<WindowLayouts>();
+    Connected<ProjectViews>().CloseDataViews(*View("server/Demo"));
+    Connected<ProjectViews>().CloseDataViews(*View("annex/Demo"));
+    ASSERT_TRUE(Connected<ProjectViews>().OpenWindow(*View("annex/Demo"), WindowKind::Text));
+    layouts.AddLayout(nullptr, "Annex");
+    for (const QString& name : {"server/Demo", "annex/Demo"})
+        ASSERT_TRUE(CloseProject(*View(name)));
+    for (const int connection : {1, 0})
+        ASSERT_FALSE(Connected<RemoteCommands>().OpenNamedProjects(connection, {"Demo"}).empty());
+    ASSERT_TRUE(Follows("annex/Demo"));
+    ASSERT_TRUE(layouts.ShowLayoutByName(nullptr, "Annex"));
+    EXPECT_EQ(FindViews(View("annex/Demo").get(), WindowKind::Text).size(), 1);
+    EXPECT_EQ(FindViews(View("server/Demo").get(), WindowKind::Text).size(), 0);
+    ASSERT_TRUE(CloseProject(*View("annex/Demo")));
+    ASSERT_TRUE(layouts.ShowLayoutByName(nullptr, "Annex"));
+    EXPECT_EQ(FindViews(View("server/Demo").get(), WindowKind::Text).size(), 0) << "its server is off";
+
+    // The copy keeps its identity at its server.
+    ASSERT_FALSE(Connected<RemoteCommands>().OpenNamedProjects(1, {"Demo"}).empty());
+    Connected<ProjectViews>().ActivateBaseWindow(*View("annex/Demo"));
+    ASSERT_TRUE(RunCommand(Cmd::ProjectConfiguration));
+    auto* editor = dynamic_cast<ConfigView*>(ActiveXView());
+    ASSERT_TRUE(editor);
+    TypeInCell(editor->Grid(), 1, ConfigColumn::Tag, "Annex top");
+    Click(*editor, ConfigView::IdSave);
+    ASSERT_TRUE(Follows("annex/Demo")) << qPrintable(user.shown.join('\n'));
+    EXPECT_EQ(View("annex/Demo")->channels[0].settings.tag, "Annex top");
+    EXPECT_NE(View("server/Demo")->channels[0].settings.tag, "Annex top");
+    EXPECT_EQ(ReadProjectFileGuid(annex.Path("Demo.pro"))->guid, ReadProjectFileGuid(server->Path("Demo.pro"))->guid);
 }
 
 TEST_F(RemoteLink, AProjectThatIsStoppedAtOneStationGoesOnInTheViewOfItsCopyAtAnother)

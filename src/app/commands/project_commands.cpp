@@ -55,7 +55,7 @@ void SelectActiveProject()
     const std::vector<std::shared_ptr<CProject>> projects = ProjectDocuments();
     QStringList names;
     for (const std::shared_ptr<CProject>& project : projects)
-        names += GetFileBaseName(project->files.displayPath);
+        names += ShownProjectName(*project);
     const auto active = static_cast<int>(std::ranges::find(projects, GetActiveProject()) - projects.begin());
     if (const int row = RunSelectionWindow(names, text::SelectActiveProjectCaption, active); row >= 0)
         Connected<ProjectViews>().ActivateBaseWindow(*projects[static_cast<std::size_t>(row)]);

@@ -99,7 +99,7 @@ void Restore(ZServSnapshot snapshot, bool connects)
     bool anyThere = false;
     std::erase_if(snapshot.projects, [&](const auto& project) {
         const auto& [server, guid] = project;
-        if (FindProjectDocument(guid, GuidMatch::OnServer))
+        if (FindViewOfServer(guid, server))
             return true;
         const bool opened = isThere(server) && client.ZClientLoadOnlineProject(server, guid);
         restored |= opened;

@@ -173,7 +173,7 @@ CommandOutcome RunProgramCommand(MainFrameCommandInfo& command)
         Connected<RemoteClient>().OnServerProjectLost(command.value - 1, command.projectGuid);
         break;
     case MF_CMD_SAVE_LAST_LAYOUT:
-        if (const auto project = FindProjectDocument(command.projectGuid, GuidMatch::OnServer))
+        if (const auto project = FindProjectDocument(command.projectGuid))
             Connected<WindowLayouts>().AddLayout(project.get(), LastSettingsLayout);
         break;
     case MF_CMD_PLUGIN_TEMPLATE:

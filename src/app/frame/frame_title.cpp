@@ -53,7 +53,7 @@ QString ProjectPart(const CProject& project)
         part += u'#';
     else if (project.IsMeasuring())
         part += u'!';
-    part += GetFileBaseName(project.files.displayPath) + DataMark(project);
+    part += ShownProjectName(project) + DataMark(project);
     if (project.run.condition.Has(ProjectState::MeasurementEnded))
         part += LoadResourceText(text::MeasurementStoppedMark);
     return part;

@@ -11,6 +11,7 @@
 #include "common/texts.h"
 #include "engine/hooks/batch_session.h"
 #include "engine/project/dataops/data_operations.h"
+#include "engine/project/lifecycle/project_lookup.h"
 #include "engine/project/model/interfaces/project_views.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/state/remote_state.h"
@@ -188,7 +189,7 @@ void BaseView::UpdateTitle()
         return;
     const bool received = project->settings.origin == ProjectOrigin::ReceivedFile;
     const char* mark = project->IsRemoteView() ? "~" : received ? "#" : "";
-    ParentFrame()->setWindowTitle(mark + GetFileBaseName(project->files.displayPath));
+    ParentFrame()->setWindowTitle(mark + ShownProjectName(*project));
     ParentFrame()->setWindowIcon(LoadIcon(project->IsRemoteView() ? Icon::Server : Icon::Project));
 }
 

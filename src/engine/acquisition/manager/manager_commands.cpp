@@ -140,8 +140,7 @@ ManagedProjects ManagerCommands::StartableProjects() const
 
 std::shared_ptr<CProject> ManagerCommands::FindOnlineCopy(const QUuid& guid) const
 {
-    std::shared_ptr<CProject> view = FindProjectDocument(guid, GuidMatch::OnServer);
-    return view && view->remote.serverConnection == m_server ? view : nullptr;
+    return FindViewOfServer(guid, m_server);
 }
 
 bool ManagerCommands::Start(const ManagedProjects& projects)

@@ -244,9 +244,11 @@ private:
 
     bool IsTwin(const CProject& other) const
     {
+        const bool isAtAnotherServer =
+            m_project.IsRemoteView() && other.remote.serverConnection != m_project.remote.serverConnection;
         return &other != &m_project && other.settings.guid == m_project.settings.guid &&
-               other.IsRemoteView() == m_project.IsRemoteView() && !IsSamePath(other.files.path, m_path) &&
-               !IsSamePath(other.files.pendingPath, m_path);
+               other.IsRemoteView() == m_project.IsRemoteView() && !isAtAnotherServer &&
+               !IsSamePath(other.files.path, m_path) && !IsSamePath(other.files.pendingPath, m_path);
     }
 
     bool CheckIdentity() const

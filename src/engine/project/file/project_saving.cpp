@@ -22,6 +22,7 @@
 #include "engine/project/file/project_text.h"
 #include "engine/project/file/recording_lock.h"
 #include "engine/project/file/texts.h"
+#include "engine/project/lifecycle/project_lookup.h"
 #include "engine/project/model/interfaces/measurement_control.h"
 #include "engine/project/model/project.h"
 #include "engine/settings/program/settings.h"
@@ -121,7 +122,7 @@ QUuid IdentityInFile(const CProject& project, SaveIdentity identity)
     case SaveIdentity::SecondCopy:
         return NewSecondCopyIdentity(project.settings.guid);
     default:
-        return project.settings.guid;
+        return HasIdentityAmongServers(project) ? project.settings.serverGuid : project.settings.guid;
     }
 }
 

@@ -2,6 +2,7 @@
 
 #include "common/connector.h"
 #include "common/files/paths.h"
+#include "common/format.h"
 #include "common/prompts.h"
 #include "engine/devices/config/device_config_file.h"
 #include "engine/hooks/remote_client.h"
@@ -39,6 +40,13 @@ bool HasGuid(const CProject& project, const QUuid& guid, GuidMatch match)
         return project.settings.serverGuid == guid;
     return project.settings.guid == guid &&
            (match == GuidMatch::Own || project.settings.origin == ProjectOrigin::Local);
+}
+
+/// The file of a view may be numbered to keep it apart.
+QString NameOf(const CProject& project)
+{
+    const bool isView = project.IsRemoteView() && !project.remote.serverPath.isEmpty();
+    return GetFileBaseName(isView ? project.remote.serverPath : project.files.displayPath.Get());
 }
 
 ProjectOpenState AskProjectServer(const QString& path, bool quiet)
@@ -84,6 +92,45 @@ std::shared_ptr<CProject> FindProjectDocument(const QUuid& guid, GuidMatch match
             return project;
     }
     return nullptr;
+}
+
+std::shared_ptr<CProject> FindViewOfServer(const QUuid& serverGuid, int connection)
+{
+    for (const std::shared_ptr<CProject>& project : ProjectDocuments()) {
+        if (project->IsRemoteView() && project->remote.serverConnection == connection &&
+            HasGuid(*project, serverGuid, GuidMatch::OnServer))
+            return project;
+    }
+    return nullptr;
+}
+
+QUuid IdentityAmongServers(const QUuid& serverGuid, int connection)
+{
+    const bool isConfigured = connection >= 0 && connection < RemoteServerCount;
+    return isConfigured
+               ? QUuid::createUuidV5(serverGuid, Settings()->remote.connections[connection].computer.toCaseFolded())
+               : serverGuid;
+}
+
+bool HasIdentityAmongServers(const CProject& project)
+{
+    const ProjectSettings& settings = project.settings;
+    return project.IsRemoteView() && settings.guid != settings.serverGuid &&
+           settings.guid == IdentityAmongServers(settings.serverGuid, project.remote.serverConnection);
+}
+
+QString ShownProjectName(const CProject& project)
+{
+    const QString name = NameOf(project);
+    const int connection = project.remote.serverConnection;
+    const auto hasItToo = [&](const std::shared_ptr<CProject>& other) {
+        return other.get() != &project && !other->edit.isWorkingCopy && !other->document.closing &&
+               NameOf(*other).compare(name, Qt::CaseInsensitive) == 0;
+    };
+    if (!project.IsRemoteView() || connection < 0 || connection >= RemoteServerCount ||
+        std::ranges::none_of(ProjectDocuments(), hasItToo))
+        return name;
+    return Format("%s (%s)", name, Settings()->remote.connections[connection].computer);
 }
 
 int CountProjectDocuments()

@@ -29,6 +29,16 @@ enum class GuidMatch {
 
 /// Among the documents.
 std::shared_ptr<CProject> FindProjectDocument(const QUuid& guid, GuidMatch match = GuidMatch::Own);
+/// The view of that project of a server.
+std::shared_ptr<CProject> FindViewOfServer(const QUuid& serverGuid, int connection);
+
+/// Tells the views of one project that was copied to several servers apart, today and tomorrow.
+QUuid IdentityAmongServers(const QUuid& serverGuid, int connection);
+/// Such a view has that identity here while one of another server has the common one.
+bool HasIdentityAmongServers(const CProject& project);
+/// For lists and titles: with its server where another open project has the same name.
+QString ShownProjectName(const CProject& project);
+
 /// Without those that a configuration window is editing.
 int CountProjectDocuments();
 

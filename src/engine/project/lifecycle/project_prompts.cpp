@@ -7,6 +7,7 @@
 #include "common/system/program_state.h"
 #include "common/texts.h"
 #include "engine/project/dataops/copying/project_extraction.h"
+#include "engine/project/lifecycle/project_lookup.h"
 #include "engine/project/lifecycle/texts.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/project_locks.h"
@@ -32,7 +33,7 @@ QString TitlePrefix(const CProject& project)
 
 QString ProjectTitle(const CProject& project, const QString& extra)
 {
-    QString title = TitlePrefix(project) + GetFileBaseName(project.files.displayPath);
+    QString title = TitlePrefix(project) + ShownProjectName(project);
     if (!extra.isEmpty())
         title += Format("  %s", extra);
     if (project.run.triggerState == TriggerState::WaitingForStart)

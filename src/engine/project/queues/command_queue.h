@@ -27,7 +27,7 @@ enum class MainFrameCommand : int {
     MF_CMD_OPEN_RECEIVED_PROJECT = 2,  ///< text1 path
     MF_CMD_OPEN_ZSERV_PROJECT = 4,     ///< projectGuid, value connection, param2 batch flags
     MF_CMD_ZSERV_PROJECT_LOST = 5,     ///< projectGuid, value
-    MF_CMD_SAVE_LAST_LAYOUT = 6,       ///< projectGuid on the server
+    MF_CMD_SAVE_LAST_LAYOUT = 6,       ///< projectGuid
     MF_CMD_PLUGIN_TEMPLATE = 7,        ///< value
     MF_CMD_ADD_DYNAMIC_ALARM_FILE = 8, ///< projectGuid, text1
     MF_CMD_START_PROJECT = 9,          ///< projectGuid, value start flags, param2, text1 start parameters, client

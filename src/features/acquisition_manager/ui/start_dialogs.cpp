@@ -2,6 +2,7 @@
 
 #include "common/files/paths.h"
 #include "engine/acquisition/manager/start_summary.h"
+#include "engine/project/lifecycle/project_lookup.h"
 #include "engine/project/model/project.h"
 #include "features/acquisition_manager/ui/texts.h"
 #include "toolkit/paint/fonts.h"
@@ -44,7 +45,7 @@ DASetupDialog::DASetupDialog(const CProject& project, StartWindows preset, Start
 {
     Form form = AddPicture(Body(), Icon::Trend);
     form.Group("Project:")
-        .Label(GetFileBaseName(project.files.path), IdProject)
+        .Label(ShownProjectName(project), IdProject)
         ->setFont(MakeFont("Tahoma", NameHeight, LogicalFont::BoldWeight));
     Form layout = form.Group("Window layout:");
     layout.Check(IdText, "Text window", windows.text).SetEnabled(offered.text);

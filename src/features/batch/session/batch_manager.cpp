@@ -331,7 +331,7 @@ void BatchManager::BindUnitProjects()
     const auto session = Snapshot();
     for (int unit = 0; session->remoteConnection && session->HasUnit(unit); ++unit) {
         const QUuid guid = session->units[unit].projectGuid;
-        if (const auto view = guid.isNull() ? nullptr : FindProjectDocument(guid, GuidMatch::OnServer))
+        if (const auto view = guid.isNull() ? nullptr : FindViewOfServer(guid, *session->remoteConnection))
             SetUnitProject(*view, unit, true);
     }
 }

@@ -45,13 +45,13 @@ bool IsListed(const CProject& project)
 }
 
 /// `project` is null while it is open only in the service.
-void ShowProjectState(QTreeWidgetItem* item, const QString& path, const CProject* project, bool running)
+void ShowProjectState(QTreeWidgetItem* item, const QString& name, const CProject* project, bool running)
 {
     using enum PVImage;
     const bool active = project && project == GetActiveProject().get();
     SetNodeImage(item, project ? (running ? RunningProject : OpenProject)
                                : (running ? RunningServiceProject : ServiceProject));
-    item->setText(0, (active ? ">" : "") + GetFileBaseName(path));
+    item->setText(0, (active ? ">" : "") + name);
     XTreeCtrl::SetItemBold(item, active);
     // A group that the user has selected stays the only selection.
     const QList<QTreeWidgetItem*> selected = item->treeWidget()->selectedItems();
@@ -219,7 +219,7 @@ std::set<QUuid> ProjectView::ListServiceProjects()
          Connected<RemoteManager>().ReadRemoteStatus(LocalServiceConnection).value_or(ManagedProjects())) {
         const PVTreeData node{PVNodeKind::Project, entry.guid, true, entry.mayConfigure};
         listed.insert(node.id);
-        ShowProjectState(PlaceProject(node, entry.batchUnit ? BatchRootId : ServerRootId), entry.path,
+        ShowProjectState(PlaceProject(node, entry.batchUnit ? BatchRootId : ServerRootId), GetFileBaseName(entry.path),
                          ProjectOfNode(node).get(), entry.polling);
     }
     return listed;
@@ -238,8 +238,9 @@ std::set<QUuid> ProjectView::ListOpenProjects(const std::set<QUuid>& handled)
                                          : PlaceProject(node, StandardRootId);
         const bool running = project->run.state.Has(RunState::Polling) ||
                              (remote && Connected<RemoteCommands>().IsMeasuringOnServer(*project));
-        const bool isBatchFile = project->settings.origin == ProjectOrigin::BatchFile;
-        ShowProjectState(item, isBatchFile ? project->files.displayPath : project->files.path, project.get(), running);
+        const bool showsItself = remote || project->settings.origin == ProjectOrigin::BatchFile;
+        ShowProjectState(item, showsItself ? ShownProjectName(*project) : GetFileBaseName(project->files.path),
+                         project.get(), running);
     }
     return listed;
 }

@@ -1,5 +1,6 @@
 #include "features/explorer/ui/pv_nodes.h"
 
+#include "engine/project/lifecycle/project_lookup.h"
 #include "engine/project/model/open_projects.h"
 #include "engine/project/model/project.h"
 #include "toolkit/style/icons.h"
@@ -79,7 +80,8 @@ QTreeWidgetItem* FindItemById(const QTreeWidget& tree, const QUuid& id)
 
 QUuid NodeIdOf(const CProject& project)
 {
-    return project.IsRemoteView() ? project.settings.serverGuid : project.settings.guid;
+    return project.IsRemoteView() && !HasIdentityAmongServers(project) ? project.settings.serverGuid
+                                                                       : project.settings.guid;
 }
 
 std::shared_ptr<CProject> ProjectOfNode(const PVTreeData& node)

@@ -103,7 +103,7 @@ void RunServersScript(const RemoteFrame& frame, const CProject* view)
 /// False for a message that is not about the view's windows.
 bool PostViewCommand(const CProject& view, ZClientMessage message)
 {
-    const QUuid guid = view.settings.serverGuid;
+    const QUuid guid = view.settings.guid;
     switch (message) {
     case ZCLIENT_MSG_SAVE_LAYOUT:
         Post({.code = MF_CMD_SAVE_LAST_LAYOUT, .projectGuid = guid}, PostMode::UnlessQueuedForProject);

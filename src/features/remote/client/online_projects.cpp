@@ -150,15 +150,21 @@ QString StoreProjectFile(const QString& serverPath, const QByteArray& content)
 }
 
 /// What a server says must never end a measurement of this instance, nor drop what its user has entered.
-bool MakeWayFor(const QUuid& guid)
+bool MakeWayFor(const QUuid& guid, int connection)
 {
-    const std::shared_ptr<CProject> open = FindProjectDocument(guid);
-    return !open || (!open->IsMeasuring() && !HasUnsavedEdits(*open) && CloseProject(*open));
+    return std::ranges::all_of(ProjectDocuments(), [&](const std::shared_ptr<CProject>& open) {
+        const bool isInTheWay = open->IsRemoteView() && open->remote.serverConnection >= 0
+                                    ? open->settings.serverGuid == guid && open->remote.serverConnection == connection
+                                    : open->settings.guid == guid;
+        return !isInTheWay || (!open->IsMeasuring() && !HasUnsavedEdits(*open) && CloseProject(*open));
+    });
 }
 
 void Mirror(CProject& view, const ZServProjectInfo& info)
 {
     view.settings.guid = view.settings.serverGuid = info.projectGuid;
+    if (FindProjectDocument(info.projectGuid))
+        view.settings.guid = IdentityAmongServers(info.projectGuid, view.remote.serverConnection);
     view.remote.serverPath = info.projectPath;
     view.remote.runsOnServer = info.IsRunning();
     view.run.condition.Assign(ProjectState::MeasurementEnded, !info.IsRunning());
@@ -199,7 +205,7 @@ std::shared_ptr<CProject> OpenView(ZClient& client, int connection, const ZServP
                                    const OnlineLoad& load)
 {
     // First, as its closing tells the server that nobody here watches the project.
-    if (!MakeWayFor(info.projectGuid))
+    if (!MakeWayFor(info.projectGuid, connection))
         return nullptr;
     const auto content =
         client.ZClientSendCommand(connection, ZSERV_CMD_GET_PROJECT_FILE, {.projectGuid = info.projectGuid});
@@ -220,6 +226,11 @@ std::shared_ptr<CProject> OpenView(ZClient& client, int connection, const ZServP
 
     AddProjectDocument(view);
     ProjectViews& windows = Connected<ProjectViews>();
+    // They name their servers from now on if this one is called the same.
+    for (const std::shared_ptr<CProject>& other : ProjectDocuments()) {
+        if (other->IsRemoteView())
+            windows.UpdateAllViews(*other, ProjectViewHint::TitleChanged);
+    }
     windows.RefreshProjectList();
     windows.OpenBaseWindow(*view);
     windows.RemoveRecentFile(path);
@@ -273,8 +284,9 @@ Views LoadProjects(ZClient& client, const OnlineLoad& load)
             views.push_back(view);
             BeginWatching(client, *view, load);
         } else if (!load.flags.Has(OnlineLoadFlag::NoFailureMessage)) {
-            ServiceMessage(FindProjectDocument(listed.projectGuid) ? text::InUseOnClient
-                                                                   : text::CannotOpenRemoteProject);
+            const bool isOpen =
+                FindViewOfServer(listed.projectGuid, connection) || FindProjectDocument(listed.projectGuid);
+            ServiceMessage(isOpen ? text::InUseOnClient : text::CannotOpenRemoteProject);
         }
     }
     if (!selection.empty()) {
@@ -322,7 +334,7 @@ QString FirstCopy(const CProject& view, const QStringList& candidates)
         const bool isCandidate = path.endsWith(QLatin1String(ProjectFileExtension), Qt::CaseInsensitive) &&
                                  FileExists(path) && !IsSamePath(path, view.files.path);
         const auto identity = isCandidate ? ReadProjectFileGuid(path) : std::nullopt;
-        return identity && identity->guid == view.settings.guid;
+        return identity && identity->guid == view.settings.serverGuid;
     });
     return copy == candidates.end() ? QString() : *copy;
 }
@@ -365,28 +377,28 @@ bool FindLocalProjectCopy(CProject& view, const QString& serverPath)
     return true;
 }
 
-bool IsViewYetToClose(const QUuid& serverGuid)
+bool IsViewYetToClose(const QUuid& serverGuid, int connection)
 {
-    const auto view = FindProjectDocument(serverGuid);
+    const auto view = FindViewOfServer(serverGuid, connection);
     const auto closesIt = [&](const MainFrameCommandInfo& command) {
-        return command.code == MF_CMD_ZSERV_PROJECT_LOST && command.projectGuid == serverGuid;
+        return command.code == MF_CMD_ZSERV_PROJECT_LOST && command.projectGuid == view->settings.guid;
     };
-    return view && view->IsRemoteView() &&
-           (view->document.useCount > 0 || view->document.closePending ||
-            std::ranges::any_of(TheCommandQueue().Commands(), closesIt));
+    return view && (view->document.useCount > 0 || view->document.closePending ||
+                    std::ranges::any_of(TheCommandQueue().Commands(), closesIt));
 }
 
-void OnServerProjectLost(ZClient& client, const QUuid& serverGuid, std::optional<int> reopenOn)
+void OnServerProjectLost(ZClient& client, const QUuid& guid, std::optional<int> reopenOn)
 {
-    const std::shared_ptr<CProject> view = FindRemoteOnlineProject(serverGuid);
-    if (!view)
+    const std::shared_ptr<CProject> view = FindProjectDocument(guid);
+    if (!view || !view->IsRemoteView() || view->document.closing)
         return;
+    const QUuid serverGuid = view->settings.serverGuid;
     if (view->edit.configModified) {
         // What the user has entered can still be saved, once the server is back.
         Connected<ProjectViews>().CloseDataViews(*view);
         return PostCommand({.code = MF_CMD_ZSERV_PROJECT_LOST,
                             .value = reopenOn ? *reopenOn + 1 : 0,
-                            .projectGuid = serverGuid,
+                            .projectGuid = guid,
                             .dueTime = GetLocalTimeSeconds() + BusyViewRetrySeconds});
     }
     CloseProject(*view);

@@ -44,11 +44,11 @@ bool FindLocalProjectCopy(CProject& view, const QString& serverPath);
 /// How soon to look again for a view that cannot close yet.
 inline constexpr double BusyViewRetrySeconds = 0.5;
 /// Whether something still uses the project's view, which is to make way for a new one.
-bool IsViewYetToClose(const QUuid& serverGuid);
+bool IsViewYetToClose(const QUuid& serverGuid, int connection);
 
 /// Closes the view, or first only its data windows while its configuration window has unsaved changes. With a
 /// connection it opens again when that server is back.
-void OnServerProjectLost(ZClient& client, const QUuid& serverGuid, std::optional<int> reopenOn);
+void OnServerProjectLost(ZClient& client, const QUuid& guid, std::optional<int> reopenOn);
 
 /// Has the project server read a device's memory into a project of that name, and opens its view.
 void ZClientDownloadServerProject(ZClient& client, int device, const QString& path, TimeValue start, TimeValue end);

@@ -163,7 +163,7 @@ void RemoteBatches::StartBatch(int connection, int unit)
                                       .connection = connection,
                                       .serverGuid = info.projectGuid,
                                       .path = info.projectName,
-                                      .view = FindRemoteOnlineProject(info.projectGuid),
+                                      .view = FindRemoteOnlineProject(info.projectGuid, connection),
                                       .batchUnit = unit,
                                       .extraText = ActorTexts()});
 }
@@ -195,7 +195,7 @@ void RemoteBatches::ShowStatus(int connection, const QByteArray& status)
     OnlineLoad load{.only = connection, .flags = {OnlineLoadFlag::NoFailureMessage, OnlineLoadFlag::ListSilently}};
     const auto session = manager.Snapshot();
     for (const BatchUnitInfo& unit : session->units) {
-        if (!unit.projectGuid.isNull() && !FindRemoteOnlineProject(unit.projectGuid))
+        if (!unit.projectGuid.isNull() && !FindRemoteOnlineProject(unit.projectGuid, connection))
             load.guids.push_back(unit.projectGuid);
     }
     if (!load.guids.empty())
@@ -229,7 +229,7 @@ bool RemoteBatches::ConnectToRemoteBatchSession(int connection)
 void RemoteBatches::OpenServerProject(int connection, const QUuid& projectGuid, int unitWord)
 {
     constexpr int UnitMask = 0x0FFFFFFF;
-    if (IsViewYetToClose(projectGuid))
+    if (IsViewYetToClose(projectGuid, connection))
         return PostCommand({.code = MF_CMD_OPEN_ZSERV_PROJECT,
                             .value = connection,
                             .param2 = unitWord,

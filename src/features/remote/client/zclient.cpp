@@ -298,7 +298,7 @@ void ZClient::ZClientDisconnectServer(int connection, bool lost)
     if (!lost)
         std::erase_if(m_reconnections, [=](const auto& entry) { return entry.connection == connection; });
     for (const std::shared_ptr<CProject>& view : RemoteViewsOf(connection)) {
-        const QUuid guid = view->settings.serverGuid;
+        const QUuid guid = view->settings.guid;
         if (lost)
             PostCommand({.code = MF_CMD_SAVE_LAST_LAYOUT, .projectGuid = guid});
         PostCommand({.code = MF_CMD_ZSERV_PROJECT_LOST, .value = lost ? connection + 1 : 0, .projectGuid = guid});
@@ -364,7 +364,7 @@ void ZClient::ReopenViews(int connection)
             continue;
         entry.nextTry = now + PassSeconds;
         --entry.triesLeft;
-        if (!FindRemoteOnlineProject(entry.serverProjectGuid))
+        if (!FindRemoteOnlineProject(entry.serverProjectGuid, connection))
             load.guids.push_back(entry.serverProjectGuid);
         else
             entry.triesLeft = 0;

@@ -12,6 +12,7 @@
 #include "engine/project/lifecycle/project_lookup.h"
 #include "engine/project/lifecycle/project_prompts.h"
 #include "engine/project/model/channels/project_channels.h"
+#include "engine/project/model/open_projects.h"
 #include "engine/project/model/project.h"
 #include "engine/project/recording/reading/data_file_state.h"
 #include "engine/project/windows/window_channels.h"
@@ -160,6 +161,23 @@ bool IsGranted(WindowKind kind, const CProject* project)
     }
 }
 
+QUuid IdentityOfView(const CProject& view)
+{
+    return IdentityAmongServers(view.settings.serverGuid, view.remote.serverConnection);
+}
+
+QUuid LayoutIdentity(const CProject& project)
+{
+    if (!project.IsRemoteView())
+        return project.settings.guid;
+    const auto isCopyOfAnotherServer = [&](const std::shared_ptr<CProject>& other) {
+        return other.get() != &project && other->IsRemoteView() &&
+               other->settings.serverGuid == project.settings.serverGuid;
+    };
+    return std::ranges::any_of(ProjectDocuments(), isCopyOfAnotherServer) ? IdentityOfView(project)
+                                                                          : project.settings.serverGuid;
+}
+
 /// How far a showing has come, for the log.
 enum class ShowStep {
     Closing,
@@ -176,7 +194,9 @@ public:
     void Open(const PWMBaseInfo& window)
     {
         const bool programWide = window.projectPath.isEmpty();
-        const std::shared_ptr<CProject> project = programWide ? nullptr : ProjectOf(window);
+        const std::shared_ptr<CProject> project = programWide         ? nullptr
+                                                  : m_showing.project ? m_showing.project->shared_from_this()
+                                                                      : FindProjectOf(window);
         if (!programWide && (!project || !MayOpen(window.kind, *project)))
             return;
         if (!IsGranted(window.kind, project.get()))
@@ -194,20 +214,6 @@ public:
     }
 
 private:
-    std::shared_ptr<CProject> ProjectOf(const PWMBaseInfo& window) const
-    {
-        if (m_showing.project)
-            return m_showing.project->shared_from_this();
-        const std::shared_ptr<CProject> named = FindLoadedProject(window.projectPath);
-        if (named && named->document.openKind != OpenKind::Hidden)
-            return named;
-        if (window.projectGuid.isNull())
-            return nullptr;
-        const std::shared_ptr<CProject> view = FindProjectDocument(window.projectGuid, GuidMatch::OnServer);
-        // It may have returned from the alternative folder since.
-        return view ? view : FindProjectDocument(window.projectGuid);
-    }
-
     bool MayOpen(WindowKind kind, const CProject& project)
     {
         if (project.document.closing)
@@ -367,6 +373,29 @@ private:
 
 } // namespace
 
+std::shared_ptr<CProject> FindProjectOf(const PWMBaseInfo& window)
+{
+    const QUuid& guid = window.projectGuid;
+    // The files of views have names that depend on what else was open.
+    const auto isMeant = [&](const CProject& project) {
+        return !project.IsRemoteView() || guid.isNull() || project.settings.serverGuid == guid ||
+               IdentityOfView(project) == guid;
+    };
+    const std::shared_ptr<CProject> named = FindLoadedProject(window.projectPath);
+    if (named && named->document.openKind != OpenKind::Hidden && isMeant(*named))
+        return named;
+    if (guid.isNull())
+        return nullptr;
+    for (const std::shared_ptr<CProject>& project : ProjectDocuments()) {
+        if (project->IsRemoteView() && isMeant(*project))
+            return project;
+    }
+    if (const std::shared_ptr<CProject> copy = FindProjectDocument(guid, GuidMatch::OnServer))
+        return copy;
+    // It may have returned from the alternative folder since.
+    return FindProjectDocument(guid);
+}
+
 std::optional<PWMBaseInfo> CaptureWindow(XView& view, const MDIFrame& frame)
 {
     PWMBaseInfo window{.kind = view.viewKind};
@@ -374,7 +403,7 @@ std::optional<PWMBaseInfo> CaptureWindow(XView& view, const MDIFrame& frame)
         return std::nullopt;
     if (const std::shared_ptr<CProject> owner = view.Project()) {
         window.projectPath = owner->files.path;
-        window.projectGuid = owner->IsRemoteView() ? owner->settings.serverGuid : owner->settings.guid;
+        window.projectGuid = LayoutIdentity(*owner);
     }
     window.placement = ToRelative(frame.RestoredGeometry());
     window.showState = frame.isMinimized()   ? FrameShowState::Minimized

@@ -10,6 +10,8 @@ class CProject;
 class MDIFrame;
 class XView;
 
+/// The open project of a layout's window; null for none. Views are known by their identity and server.
+std::shared_ptr<CProject> FindProjectOf(const PWMBaseInfo& window);
 /// Nothing for a window that layouts do not keep.
 std::optional<PWMBaseInfo> CaptureWindow(XView& view, const MDIFrame& frame);
 /// The program-wide windows, and those of the project or, without one, of all projects.

@@ -78,7 +78,7 @@ std::optional<TimeRange> ChosenRange(const MDIFrame& window)
 
 void PassOn(EditedWindow edited)
 {
-    const auto project = FindProjectDocument(edited.window.projectGuid, GuidMatch::OnServer);
+    const auto project = FindProjectOf(edited.window);
     const bool isReady = project && !project->document.closing && !AwaitsLayout(*project);
     const QPointer<MDIFrame> successor = isReady ? FindSuccessor(*project, edited) : nullptr;
     if (!successor) {
