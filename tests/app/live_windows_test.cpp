@@ -228,6 +228,27 @@ TEST_F(LiveWindows, ACommonLayoutFindsItsProjectAlsoWhenThatHasMoved)
     EXPECT_TRUE(Find(WindowKind::Text));
 }
 
+TEST_F(LiveWindows, AClientReadsWhenItsCopyEndsEarlierThanTheServersData)
+{
+    ASSERT_TRUE(QTest::qWaitFor(
+        [this] {
+            UpdateDataFileInfo(project);
+            return project.recorded.blockCount >= 3;
+        },
+        60000));
+    TheDAManager().RemoveProject(project);
+    UpdateDataFileInfo(project);
+    const TimeValue end = RecordedRange(project, true).last;
+    project.settings.origin = ProjectOrigin::RemoteView;
+    project.remote.runsOnServer = true;
+    ScriptedPrompts user;
+    for (const double later : {30.0, 3600.0}) {
+        project.run.scanTime = end + later;
+        OpenRecordedNumeric(project, WindowReuse::AlwaysNew);
+        EXPECT_EQ(user.shown.filter("a copy that ends at").size(), later > 60) << qPrintable(user.shown.join('\n'));
+    }
+}
+
 TEST_F(LiveWindows, EveryKindOfWindowComesBackAsItWasSaved)
 {
     using enum WindowKind;

@@ -2,9 +2,12 @@
 
 #include "common/connector.h"
 #include "common/files/files.h"
+#include "common/files/paths.h"
+#include "common/format.h"
 #include "common/log/service_message.h"
 #include "common/prompts.h"
 #include "common/texts.h"
+#include "common/time/time_text.h"
 #include "engine/devices/table/device_table.h"
 #include "engine/project/dataops/autofiles/auto_file_choice.h"
 #include "engine/project/events/channel_events.h"
@@ -37,11 +40,28 @@ bool HasValidData(CProject& project)
     return TestInvalidData(project, {DataTest::RecordedData, DataTest::Math}) == InvalidData::None;
 }
 
+/// A client that cannot reach its server's folder may have found somebody's copy of it.
+void WarnOfOldCopy(const CProject& project)
+{
+    constexpr double LongestSavingDelay = 60;
+    const ProjectSettings& settings = project.settings;
+    const bool savesEachScan =
+        settings.reduction.type == ReductionType::Off && settings.triggers.empty() && !project.batch.linked;
+    if (!project.IsRemoteView() || !project.remote.runsOnServer || !savesEachScan)
+        return;
+    const TimeValue end = RecordedRange(project, true).last;
+    if (end != 0 && end + LongestSavingDelay + 2 * settings.interval.seconds < project.run.scanTime)
+        ServiceMessageText(Format("The server's recorded data cannot be reached from this computer.\n"
+                                  "What is shown is a copy that ends at %s:\n%s",
+                                  FormatDateTime(end), GetFileDirectory(project.files.dataFile)));
+}
+
 bool PrepareRecordedData(CProject& project)
 {
     if (!HasValidData(project))
         return false;
     UpdateDataFileInfo(project, true);
+    WarnOfOldCopy(project);
     return true;
 }
 
@@ -204,6 +224,7 @@ MDIFrame* OpenStatisticsWindow(CProject& project, StatisticsRequest request, Win
         ServiceMessage(text::RecordedFileGone);
         return nullptr;
     }
+    WarnOfOldCopy(project);
     return OpenProjectWindow(project, WindowKind::Statistics, request.range ? WindowReuse::AlwaysNew : reuse, request);
 }
 
