@@ -247,7 +247,8 @@ bool RunProjectStatistic(CProject& project, MultiFramePrintJob& job, const QStri
 bool SelectStatisticTimeRange(const CProject& project, MultiFramePrintJob& job)
 {
     RequestResult answer = REQ_NO;
-    if (project.IsMeasuring() && HasSeveralAutoFiles(project))
+    const bool isMeasuring = project.IsMeasuring() || (project.IsRemoteView() && project.remote.runsOnServer);
+    if (isMeasuring && HasSeveralAutoFiles(project))
         answer = ShowRequestDialog(text::ZelkMessage, text::SelectAutoFiles, text::AllAutoFiles, text::CurrentFile);
     if (answer == REQ_CANCEL)
         return false;

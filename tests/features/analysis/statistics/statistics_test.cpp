@@ -78,6 +78,15 @@ TEST_F(Statistics, MatchIndependentValuesAcrossAutomaticFilesWithInvalidValues)
     ASSERT_TRUE(SelectStatisticTimeRange(*project, asked));
     ComputeStatistics(*project, asked);
     EXPECT_EQ(asked.scanCount, 496);
+
+    project->run.state.Clear(RunState::Measuring);
+    project->settings.origin = ProjectOrigin::RemoteView;
+    project->remote.runsOnServer = true;
+    user.answers = {REQ_YES};
+    user.timeRanges = {{Start + 5, Start + 500}};
+    MultiFramePrintJob ofServer;
+    ASSERT_TRUE(SelectStatisticTimeRange(*project, ofServer));
+    EXPECT_TRUE(ofServer.readProjectFiles);
 }
 
 TEST_F(Statistics, DamagedScansAreLeftOutAndOnlyCompleteResultsAreStored)
