@@ -54,6 +54,10 @@
 #include "features/remote/ui/zserv_project_dialog.h"
 #include "features/remote/wire/remote_records.h"
 #include "features/screens/ui/window/status_window_bar.h"
+#include "features/trend/paint/state/graph_axes.h"
+#include "features/trend/ui/graph_windows.h"
+#include "features/trend/ui/window/graph_frame.h"
+#include "features/trend/ui/window/graph_view.h"
 #include "features/value_windows/ui/bar/bar_dialogs.h"
 #include "features/value_windows/ui/bar/bar_view.h"
 #include "features/window_layouts/project_window_manager.h"
@@ -1100,6 +1104,24 @@ TEST_F(RemoteLink, OfTwoServicesOnOneComputerADesktopJoinsThatOfItsFolder)
     const ManagedProjects running = ManagerCommands(LocalServiceConnection).ReadRunningProjects();
     ASSERT_EQ(running.size(), 1);
     EXPECT_EQ(running.front().path, other.Path("Demo.pro"));
+}
+
+TEST_F(RemoteLink, ATrendThatOpensWithAProjectOfTheServiceShowsTheHistoryThatComesLater)
+{
+    MakeServer({}, "0.5");
+    StartService();
+    StartDesktop(server->keyFile);
+    ASSERT_TRUE(Soon([] { return Connected<RemoteClient>().IsCompanionConnected(); }));
+    const auto recorded = [&] { return server->Recorded().blocks.size(); };
+    ASSERT_TRUE(Soon([&] { return recorded() > 15; }));
+    const TimeValue opened = GetLocalTimeSeconds();
+    const ManagedProjects running = ManagerCommands(LocalServiceConnection).ReadRunningProjects();
+    ASSERT_TRUE(Connected<RemoteClient>().ZClientLoadOnlineProject(LocalServiceConnection, running.front().guid));
+    ASSERT_TRUE(Connected<ProjectViews>().OpenWindow(*View(), WindowKind::Trend));
+    const GraphState& trend = FindGraphWindow(View().get(), GraphWindowKind::Trend)->Graph().State();
+    EXPECT_TRUE(Soon([&] { return VisibleTimes(trend).last > opened && VisibleTimes(trend).first < opened - 3; }))
+        << VisibleTimes(trend).first - opened;
+    Picture(*qobject_cast<QWidget*>(TheToolkitContext().mainFrame), "history");
 }
 
 TEST_F(RemoteLink, TheCompanionStartsABatchSessionThatItHasJustMade)

@@ -183,6 +183,9 @@ void ZClientHandleData(CProject& view, Frame frame)
     }
     const int before = view.run.scanCount.exchange(static_cast<int>(static_cast<unsigned>(first) + count));
     view.run.jobs.Set(ProjectJob::NewValues);
+    // Live windows may have opened before there was any scan, and those that come first lie in the past.
+    if (before == 0)
+        view.run.jobs.Set(ProjectJob::RestartOnline);
     Connected<ScriptHost>().CallScriptEvent(view, ScriptEvent::EachScan);
     if (!view.HasRecordedData() && !view.files.derivedBasePath.IsEmpty() &&
         (before == 0 || before / ScansPerDataFileCheck != view.run.scanCount / ScansPerDataFileCheck))
