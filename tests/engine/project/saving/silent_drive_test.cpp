@@ -139,6 +139,22 @@ TEST_F(SilentDrive, HoldsUpNobodyElseIsReportedAndGetsEverythingOnce)
     server->GoOn();
 }
 
+TEST_F(SilentDrive, ItsProjectGoesOnInTheAlternativeFolder)
+{
+    Mount(100ms);
+    UseAlternativeDirectory();
+    server->StopAfter(0);
+    for (const char* scans : {"1111", "2222", "3333"})
+        SaveScans(scans);
+    EXPECT_TRUE(Await(60s, [&] {
+        Attempt();
+        return saver.PendingCount() == 0;
+    }));
+    EXPECT_EQ(Content("alt/Oven_(1).dat"), "111122223333");
+    EXPECT_THAT(LoggedMessageKinds(), testing::Contains(MessageKind::SavingToAlternativeDrive));
+    server->GoOn();
+}
+
 TEST_F(SilentDrive, AWriteThatComesBackLateIsNeitherLostNorDoubled)
 {
     Mount(100ms);
