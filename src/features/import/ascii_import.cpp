@@ -2,12 +2,14 @@
 
 #include "common/connector.h"
 #include "common/files/paths.h"
+#include "common/format.h"
 #include "common/log/guarded.h"
+#include "common/log/log.h"
 #include "common/log/service_message.h"
-#include "common/numbers/number_scanner.h"
 #include "common/strings/characters.h"
 #include "common/system/program_folders.h"
 #include "common/time/clock.h"
+#include "common/time/locale_settings.h"
 #include "engine/devices/table/device_types.h"
 #include "engine/hooks/script_host.h"
 #include "engine/hooks/script_kinds.h"
@@ -16,6 +18,7 @@
 #include "engine/project/import/texts.h"
 #include "engine/project/model/project.h"
 #include "engine/project/scan/time_base.h"
+#include "features/import/exported_rows.h"
 
 #include <algorithm>
 #include <cmath>
@@ -25,53 +28,10 @@ namespace {
 constexpr char SettingsFileName[] = "#AsciiImport.inf";
 constexpr qsizetype LongestCountedField = 999;
 constexpr qsizetype ExaminedLastFieldLength = 49;
-constexpr int FirstYearOfLastCentury = 80;
 constexpr int ImportedDecimals = 4;
 // They keep times that are sums from showing a last digit too low.
 constexpr double IntervalNudge = 5e-8;
 constexpr double StartNudge = 1e-6;
-
-QByteArrayView Skip(QByteArrayView text, qsizetype count)
-{
-    return text.sliced(std::clamp<qsizetype>(count, 0, text.size()));
-}
-
-int WidthOf(TimeFieldKind kind)
-{
-    return kind == TimeFieldKind::Unused ? 0 : kind == TimeFieldKind::Year4 ? 4 : 2;
-}
-
-void SetTimeField(TimeFields& time, TimeFieldKind kind, int value)
-{
-    using enum TimeFieldKind;
-    if (kind == Second)
-        time.second = value;
-    else if (kind == Minute)
-        time.minute = value;
-    else if (kind == Hour)
-        time.hour = value;
-    else if (kind == Day)
-        time.day = value;
-    else if (kind == Month)
-        time.month = value;
-    else if (kind == Year2)
-        time.year = value + (value < FirstYearOfLastCentury ? 2000 : 1900);
-    else if (kind == Year4)
-        time.year = value;
-}
-
-/// Delimiters in a row count as one.
-void SplitFields(QByteArrayView text, char delimiter, std::vector<QByteArrayView>& fields)
-{
-    fields.clear();
-    for (const char* start = text.begin();;) {
-        const char* const end = std::find(start, text.end(), delimiter);
-        fields.emplace_back(start, end);
-        if (end == text.end())
-            return;
-        start = std::find_if(end, text.end(), [delimiter](char each) { return each != delimiter; });
-    }
-}
 
 bool HasDigitBeforeLetter(QByteArrayView field)
 {
@@ -99,70 +59,28 @@ int CountChannels(std::span<const QByteArrayView> fields)
     return static_cast<int>(fields.size()) - !lastCounts;
 }
 
-/// Takes lines apart. The parts of the time that a line does not give stay those of the line before.
-class LineParser {
-public:
-    enum class Result {
-        Fields,
-        NoScan, ///< Blank, or without the date and time that it should have: a heading or a summary.
-        NoStartChar,
-    };
+bool HasValueText(std::span<const QByteArrayView> fields)
+{
+    return std::ranges::any_of(fields, [](QByteArrayView field) { return !field.trimmed().isEmpty(); });
+}
 
-    explicit LineParser(const AsciiImportSettings& settings) : m_settings(settings) {}
-
-    Result Parse(QByteArrayView line)
-    {
-        const bool hasStartChar = m_settings.startChar != 0;
-        if ((hasStartChar || m_settings.useDateTime) && line.trimmed().isEmpty())
-            return Result::NoScan;
-        line = Skip(line, m_settings.lineSkip);
-        if (hasStartChar) {
-            const qsizetype start = line.indexOf(static_cast<char>(m_settings.startChar));
-            if (start < 0)
-                return Result::NoStartChar;
-            line = line.sliced(start + 1);
-        }
-        if (m_settings.useDateTime && (!TakeTime(line) || line.trimmed().isEmpty()))
-            return Result::NoScan;
-        SplitFields(line, static_cast<char>(m_settings.delimiter), m_fields);
-        return Result::Fields;
-    }
-
-    std::span<const QByteArrayView> Fields() const { return m_fields; }
-    TimeValue Time() const { return MakeTimeValue(m_time); }
-
-private:
-    bool TakeTime(QByteArrayView& line)
-    {
-        TimeFields time = m_time;
-        bool wanted = false;
-        bool found = false;
-        for (int field = 0; field < AsciiImportSettings::TimeFieldCount; ++field) {
-            const TimeFieldKind kind = m_settings.fieldKinds[field];
-            const int width = WidthOf(kind);
-            wanted |= width > 0;
-            if (int value = 0; NumberScanner(line.first(std::min<qsizetype>(width, line.size()))).Read(value)) {
-                SetTimeField(time, kind, value);
-                found = true;
-            }
-            line = Skip(Skip(line, width), m_settings.fieldSkips[field]);
-        }
-        if (found != wanted || MakeTimeValue(time) == InvalidTimeValue)
-            return false;
-        m_time = time;
-        return true;
-    }
-
-    const AsciiImportSettings& m_settings;
-    TimeFields m_time;
-    std::vector<QByteArrayView> m_fields;
-};
+/// Unlike a heading or a remark.
+bool LooksLikeScan(QByteArrayView line)
+{
+    line = line.trimmed();
+    if (line.startsWith('"'))
+        line = line.sliced(1);
+    return !line.isEmpty() && IsAsciiDigit(line.front());
+}
 
 /// Reads one file into a project.
 class AsciiReader {
 public:
-    AsciiReader(const AsciiImportSettings& settings, const QString& filePath, ImportedProject& target)
-        : m_settings(settings), m_lines(filePath, static_cast<char>(settings.endOfLine)), m_target(target)
+    AsciiReader(const AsciiImportSettings& settings, const QString& filePath, ImportedProject& target,
+                bool isWholeFileWanted)
+        : m_settings(settings), m_path(filePath), m_isWholeFileWanted(isWholeFileWanted),
+          m_lines(filePath, static_cast<char>(settings.endOfLine)), m_target(target),
+          m_start(settings.startTime != 0 ? settings.startTime + StartNudge : std::floor(GetLocalTimeSeconds()))
     {
     }
 
@@ -171,7 +89,11 @@ public:
     {
         for (int line = 0; line < m_settings.headerLines && m_lines.Next(); ++line) {
         }
-        const std::int64_t dataStart = m_lines.Position();
+        std::int64_t dataStart = m_lines.Position();
+        m_exported = FindExportedRows(m_lines, m_settings);
+        if (m_exported)
+            dataStart = m_exported->position;
+        m_lines.Seek(dataStart);
         const std::optional<int> channels = FindChannelCount();
         if (m_lines.HasFailed())
             return nullptr;
@@ -189,23 +111,54 @@ public:
     }
 
 private:
+    std::unique_ptr<ImportLineParser> MakeParser() const
+    {
+        if (m_exported)
+            return std::make_unique<ExportedRowParser>(*m_exported, m_start);
+        return std::make_unique<AsciiLineParser>(m_settings);
+    }
+
+    bool HasTimes() const
+    {
+        return m_exported ? m_exported->index != ExportedRows::Index::None : m_settings.useDateTime;
+    }
+
     /// By the first line of values. Nothing when that lacks the start character.
     std::optional<int> FindChannelCount()
     {
-        LineParser parser(m_settings);
+        const std::unique_ptr<ImportLineParser> parser = MakeParser();
         while (const std::optional<QByteArrayView> line = m_lines.Next()) {
-            const LineParser::Result result = parser.Parse(*line);
-            if (result == LineParser::Result::NoStartChar)
+            const ImportLineParser::Result result = parser->Parse(*line);
+            if (result == ImportLineParser::Result::NoStartChar)
                 return std::nullopt;
-            if (result == LineParser::Result::Fields && !line->trimmed().isEmpty())
-                return CountChannels(parser.Fields());
+            if (result != ImportLineParser::Result::Fields || !HasValueText(parser->Fields()))
+                continue;
+            const int fields = static_cast<int>(parser->Fields().size());
+            const bool endsEmpty = fields > 1 && parser->Fields().back().trimmed().isEmpty();
+            const int count = m_exported ? fields : CountChannels(parser->Fields());
+            return endsEmpty && IsLastFieldUsed(*parser, fields) ? fields : count;
         }
         return 0;
     }
 
+    /// A delimiter at the end of the first line may close that line, or stand before a value that is missing there.
+    bool IsLastFieldUsed(ImportLineParser& parser, int fields)
+    {
+        constexpr int ExaminedLines = 1000;
+        for (int count = 0; count < ExaminedLines; ++count) {
+            const std::optional<QByteArrayView> line = m_lines.Next();
+            if (!line)
+                break;
+            if (parser.Parse(*line) == ImportLineParser::Result::Fields && std::ssize(parser.Fields()) == fields &&
+                HasDigitBeforeLetter(parser.Fields().back()))
+                return true;
+        }
+        return false;
+    }
+
     bool Begin(int channels)
     {
-        if (!m_settings.useDateTime)
+        if (!HasTimes())
             SetScanInterval(m_target.Project(), LineInterval());
         m_cells.resize(channels);
         std::vector<ImportChannelInfo> records;
@@ -216,42 +169,65 @@ private:
 
     bool ReadScans()
     {
-        const TimeValue start =
-            m_settings.startTime != 0 ? m_settings.startTime + StartNudge : std::floor(GetLocalTimeSeconds());
-        LineParser parser(m_settings);
+        const std::unique_ptr<ImportLineParser> parser = MakeParser();
         for (double index = 0; m_target.ShowProgress(static_cast<double>(m_lines.Position())); ++index) {
             const std::optional<QByteArrayView> line = m_lines.Next();
             if (!line)
                 break;
-            const LineParser::Result result = parser.Parse(*line);
-            if (result == LineParser::Result::NoStartChar)
+            const ImportLineParser::Result result = parser->Parse(*line);
+            if (result == ImportLineParser::Result::NoStartChar)
                 return false;
-            if (result == LineParser::Result::NoScan || parser.Fields().size() < m_cells.size())
+            if (result == ImportLineParser::Result::NoScan || parser->Fields().size() < m_cells.size()) {
+                m_unreadLines += m_target.ScanCount() > 0 && LooksLikeScan(*line);
                 continue;
-            if (!AddScan(m_settings.useDateTime ? parser.Time() : start + index * LineInterval(), parser.Fields()))
+            }
+            if (!AddScan(HasTimes() ? parser->Time() : m_start + index * LineInterval(), parser->Fields()))
                 return false;
         }
+        if (m_unreadLines > 0 && m_isWholeFileWanted)
+            return false;
+        if (m_unreadLines > 0)
+            WriteLogLine(Format("%s: %d lines with values cannot be read whole", m_path, m_unreadLines));
         return !m_lines.HasFailed();
     }
 
     bool AddScan(TimeValue time, std::span<const QByteArrayView> fields)
     {
-        if (m_settings.useDateTime && !m_intervalKnown && m_target.ScanCount() > 0 && time > m_target.FirstTime()) {
+        if (HasTimes() && !m_intervalKnown && m_target.ScanCount() > 0 && time > m_target.FirstTime()) {
             SetScanInterval(m_target.Project(),
                             (time - m_target.FirstTime()) / static_cast<double>(m_target.ScanCount()));
             m_intervalKnown = true;
         }
-        for (std::size_t channel = 0; channel < m_cells.size(); ++channel)
-            m_cells[channel] = ParseImportValue(fields[channel], m_settings.decimalChar != DecimalChar::Point);
+        bool isWhole = true;
+        for (std::size_t channel = 0; channel < m_cells.size(); ++channel) {
+            const bool comma = HasDecimalComma(fields[channel]);
+            m_cells[channel] = ParseImportValue(fields[channel], comma);
+            isWhole &= m_cells[channel].IsValid() || !ParseImportValue(fields[channel], !comma).IsValid();
+        }
+        for (const QByteArrayView further : fields.subspan(m_cells.size()))
+            isWhole &= !ParseImportValue(further, HasDecimalComma(further)).IsValid();
+        m_unreadLines += !isWhole;
         return m_target.AddScan(time, m_cells);
+    }
+
+    /// Where the comma is the delimiter, only a number in quotes can have one.
+    bool HasDecimalComma(QByteArrayView field) const
+    {
+        const bool isSet = m_exported || m_settings.decimalChar != DecimalChar::Point;
+        return isSet && (field.contains(',') || (!m_exported && m_settings.delimiter != ','));
     }
 
     double LineInterval() const { return m_settings.sampleRate + IntervalNudge; }
 
     const AsciiImportSettings& m_settings;
+    const QString m_path;
+    const bool m_isWholeFileWanted;
     TextLines m_lines;
     ImportedProject& m_target;
+    const TimeValue m_start; ///< For lines without a time.
+    std::optional<ExportedRows> m_exported;
     std::vector<ScanChannelInfo> m_cells;
+    int m_unreadLines = 0;
     bool m_intervalKnown = false;
 };
 
@@ -273,11 +249,14 @@ void RunImportScript(CProject& project, QString& filePath, AsciiImportSettings& 
     ApplyAsciiImportScriptResult(host.TakeScriptResult(run), filePath, settings);
 }
 
-std::optional<AsciiImportSettings> AskSettings()
+std::optional<AsciiImportSettings> AskSettings(const QString& filePath)
 {
     const QString path = JoinPath(GetProgramFolders().work, SettingsFileName);
     AsciiImportSettings settings;
     ReadAsciiImportSettings(settings, path);
+    TextLines lines(filePath, static_cast<char>(settings.endOfLine));
+    const DecimalChar usual = TheLocaleSettings().decimalSeparator == ',' ? DecimalChar::Comma : DecimalChar::Point;
+    settings.decimalChar = FindDecimalChar(lines).value_or(usual);
     if (!Connected<AsciiImportEditor>().Edit(settings))
         return std::nullopt;
     WriteAsciiImportSettings(settings, path);
@@ -293,7 +272,7 @@ bool CompleteAsciiImportRequest(AsciiImportRequest& request)
     if (request.filePath.isEmpty())
         return false;
     if (!request.settings)
-        request.settings = AskSettings();
+        request.settings = AskSettings(request.filePath);
     if (!request.settings)
         return false;
     if (request.projectPath.isEmpty())
@@ -310,7 +289,7 @@ std::shared_ptr<CProject> RunAsciiImport(const AsciiImportRequest& request, bool
         ImportedProject target(request.projectPath, request.options);
         RunImportScript(target.Project(), filePath, settings);
         if (CheckImportTarget(filePath, request.projectPath, request.options))
-            return AsciiReader(settings, filePath, target).Read(failure);
+            return AsciiReader(settings, filePath, target, request.options.Has(IMPORT_WHOLE_FILE)).Read(failure);
         failure.reset();
         return nullptr;
     });

@@ -14,6 +14,7 @@
 #include "features/export/export_queue.h"
 #include "features/export/limit_export.h"
 #include "features/export/text_export.h"
+#include "features/import/ascii_import.h"
 #include "support/file_size_limit.h"
 #include "support/scripted_prompts.h"
 
@@ -96,6 +97,58 @@ TEST_F(Export, TypesTimeColumnsAndDecimalSeparators)
     };
     for (const auto& [settings, expected] : cases)
         EXPECT_EQ(Exported(settings), expected);
+}
+
+TEST_F(Export, ComesBackByATextImportWhateverItsSettings)
+{
+    project->settings.interval.seconds = 0.25;
+    Prepare();
+    Scan(Start + 0.25, {{0, 1.5f}, Invalid});
+    Scan(Start + 0.5, {{0, -2}, {0, 0.25f}});
+    Flush();
+    AddEventLogEntry(*project, "Door; 5", Start + 0.5, {.userName = "Ann"});
+    using enum ExportType;
+    const ExportHeaderItems all{.projectInfo = true,
+                                .number = true,
+                                .device = true,
+                                .name = true,
+                                .unit = true,
+                                .comment = true,
+                                .tag = true,
+                                .displayRange = true,
+                                .formula = true,
+                                .dataHeader = true};
+    std::vector<ExportSettings> settings;
+    for (const ExportType type : {TabSeparated, Ascii, Csv}) {
+        for (const ExportIndex index :
+             {ExportIndex::DateAndTime, ExportIndex::DateTime, ExportIndex::Time, ExportIndex::Seconds}) {
+            settings.push_back({.type = type, .index = index});
+            settings.push_back({.type = type, .index = index, .items = NoHeader, .invalidText = ""});
+            settings.push_back({.type = type, .index = index, .items = all, .events = true, .headerLines = {"Run 7"}});
+            settings.push_back({.type = type, .index = index, .headerLayout = ExportHeaderLayout::Rows});
+        }
+        settings.push_back({.type = type, .index = ExportIndex::None});
+        settings.push_back({.type = type, .index = ExportIndex::None, .events = true});
+    }
+    for (const LocaleSettings& locale : {LocaleSettings(), LocaleSettings{DateOrder::MonthDayYear, ',', '/'}}) {
+        TheLocaleSettings() = locale;
+        for (const ExportSettings& each : settings) {
+            const QByteArray file = Exported(each);
+            const QString back = TestPath("Back.pro");
+            ASSERT_TRUE(ImportAscii({AsciiImportSettings{.sampleRate = 0.25}, target, back, IMPORT_HIDDEN_PROJECT}))
+                << file.constData();
+            const DecodedFile data = DataFileDecoder({.channels = 2}).Decode(ReadTestFile(TestPath("Back.dat")));
+            ASSERT_EQ(data.blocks.size(), 2u) << file.constData();
+            EXPECT_NEAR(data.blocks[1].time - data.blocks[0].time, 0.25, 1e-5) << file.constData();
+            if (each.index <= ExportIndex::DateTime)
+                EXPECT_EQ(data.blocks[0].time, Start + 0.25) << file.constData();
+            EXPECT_EQ(data.blocks[0].values[0], (DecodedValue{0, 1.5f})) << file.constData();
+            EXPECT_NE(data.blocks[0].values[1]->status, 0) << file.constData();
+            EXPECT_EQ(data.blocks[1].values[0], (DecodedValue{0, -2})) << file.constData();
+            EXPECT_EQ(data.blocks[1].values[1], (DecodedValue{0, 0.25f})) << file.constData();
+        }
+    }
+    TheLocaleSettings() = {};
 }
 
 TEST_F(Export, MillisecondsAcrossAMinute)

@@ -1,5 +1,6 @@
 #include "common/files/text_cursor.h"
 #include "common/format.h"
+#include "common/time/locale_settings.h"
 #include "engine/devices/table/device_types.h"
 #include "engine/hooks/script_host.h"
 #include "engine/project/dataops/gaps/manual_gap_filling.h"
@@ -90,11 +91,26 @@ TEST_F(Import, TakesLinesApartByTheirLayout)
         QStringList scans;
     };
     const Case cases[] = {
-        {"24.12.24 13:05:09 12.5;;13;\r\n24.12.24 13:05:10 x;1e99\r\n24.12.24 13:05:11 7\r\n"
+        {"24.12.24 13:05:09 12.5;;13;\r\n24.12.24 13:05:10 x;1e99;\r\n24.12.24 13:05:11 7\r\n"
          "24.12.24 13:05:12 12,5;-2;99",
          {},
+         3,
+         {"!0: 12.5 E 13", "1: E E E", "3: E -2 99"}},
+        {"24.12.24 13:05:09 ;1;\n24.12.24 13:05:10 2;;3\n24.12.24 13:05:11 ;;\n",
+         {},
+         3,
+         {"!0: E 1 E", "1: 2 E 3", "2: E E E"}},
+        {"24.12.24 13:05:09 \"1,5\",\"2\"\n24.12.24 13:05:10 \"1.234,5\",3\n",
+         {.delimiter = ',', .decimalChar = DecimalChar::Comma},
          2,
-         {"!0: 12.5 13", "1: E E", "3: 12 -2"}},
+         {"!0: 1.5 2", "1: E 3"}},
+        {"24.12.24 13:05:09 1 2.5\n24.12.24 13:05:10   3   -4 C\n", {.delimiter = ' '}, 2, {"!0: 1 2.5", "1: 3 -4"}},
+        {"24.12.24 13:05:09 12.5 m3/h;5%;1 234;0x10;7:30\n", {}, 5, {"!0: 12.5 5 E E E"}},
+        {"24.12.2024 13:05:09.25;1.5\n\"24.12.2024\" \"13:05:10\";2\n", {}, 1, {"!0.25: 1.5", "1: 2"}},
+        {"12/24/2024 1:05:07 PM;1.5\n12/4/2024 9:05:07 AM;2.5\n",
+         {.fieldKinds = {Month, Day, Year4, Hour, Minute, Second}, .fieldSkips = {1, 1, 1, 1, 1, 4}},
+         1,
+         {"!-43202: 1.5", "-1.7424e+06: 2.5"}},
         {"\xEF\xBB\xBF"
          "24.12.24 13:05:09 1;2\n24.12.24 13:05:10 3;4\n",
          {},
@@ -121,6 +137,43 @@ TEST_F(Import, TakesLinesApartByTheirLayout)
         EXPECT_EQ(project->channels.Count(), each.channels);
         EXPECT_EQ(Scans(each.channels), each.scans);
     }
+}
+
+/// Five past nine is no time of the year 2000 with a value that begins in its seconds.
+TEST_F(Import, TimesOfOneDigitAreReadAndThoseOfAnotherFormAreNone)
+{
+    const AsciiImportSettings clock{.fieldKinds = {Hour, Minute, Second, Unused, Unused, Unused},
+                                    .fieldSkips = {1, 1, 1, 0, 0, 0}};
+    ASSERT_TRUE(Ascii("9:05:07;1.5\n10:05:07;2.5\n", clock));
+    const DecodedFile file = DataFileDecoder({.channels = 1}).Decode(ReadTestFile(TestPath("Out.dat")));
+    ASSERT_EQ(file.blocks.size(), 2u);
+    EXPECT_EQ(file.blocks[0].values[0], (DecodedValue{0, 1.5f}));
+    EXPECT_EQ(file.blocks[1].time - file.blocks[0].time, 3600);
+    EXPECT_FALSE(Ascii("2024-12-23 10:05:09 1;2\n"));
+}
+
+TEST_F(Import, TheDecimalCharacterIsPresetByTheFileElseByTheUsersHabit)
+{
+    struct Editor : AsciiImportEditor {
+        bool Edit(AsciiImportSettings& settings) override
+        {
+            seen = settings.decimalChar;
+            return true;
+        }
+        DecimalChar seen{};
+    } editor;
+    const Connection<AsciiImportEditor> connection(editor);
+    const auto preset = [&](const QByteArray& content) {
+        EXPECT_TRUE(ImportAscii({{}, Source(content), target, IMPORT_HIDDEN_PROJECT}));
+        return editor.seen;
+    };
+    EXPECT_EQ(preset("24.12.24 13:05:09 20,12;5\n"), DecimalChar::Comma);
+    EXPECT_EQ(Scans(2), QStringList("!0: 20.12 5"));
+    EXPECT_EQ(preset("24.12.24 13:05:09 20;5.5\n"), DecimalChar::Point);
+    EXPECT_EQ(preset("24.12.24 13:05:09 20;5\n"), DecimalChar::Point);
+    TheLocaleSettings().decimalSeparator = ',';
+    EXPECT_EQ(preset("24.12.24 13:05:09 20;5\n"), DecimalChar::Comma);
+    TheLocaleSettings() = {};
 }
 
 TEST_F(Import, MakesAProjectThatOpensWithItsData)

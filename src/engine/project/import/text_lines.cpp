@@ -1,6 +1,7 @@
 #include "engine/project/import/text_lines.h"
 
 #include "common/numbers/number_scanner.h"
+#include "common/strings/characters.h"
 
 #include <algorithm>
 #include <array>
@@ -13,15 +14,62 @@ constexpr qsizetype ReadSize = 256 * 1024;
 constexpr qsizetype LongestLine = 32 * ReadSize;
 constexpr qsizetype LongestValue = 100;
 constexpr QByteArrayView Utf8Mark = "\xEF\xBB\xBF";
+constexpr QByteArrayView LittleEndianMark = "\xFF\xFE";
+constexpr QByteArrayView BigEndianMark = "\xFE\xFF";
+
+/// Of UTF-16. Other characters than those of Latin-1 belong to no number.
+void Narrow(QByteArray& text, bool isBigEndian)
+{
+    const qsizetype length = text.size() / 2;
+    for (qsizetype at = 0; at < length; ++at) {
+        const char low = text[2 * at + isBigEndian];
+        const char high = text[2 * at + !isBigEndian];
+        text[at] = high == 0 ? low : '?';
+    }
+    text.truncate(length);
+}
+
+/// Whether what follows a number leaves it as it is. "1,5", "1.234.5" and "1 234" are other numbers than their start.
+bool IsUnit(QByteArrayView text)
+{
+    const QByteArrayView unit = text.trimmed();
+    if (unit.isEmpty())
+        return true;
+    const char first = unit.front();
+    const bool isAscii = static_cast<unsigned char>(first) < 0x80;
+    if (isAscii && !IsAsciiLetter(first) && first != '%')
+        return false;
+    const bool isApart = text.begin() != unit.begin();
+    return isApart || (first != 'e' && first != 'E' && std::ranges::none_of(unit, IsAsciiDigit));
+}
 
 } // namespace
 
 TextLines::TextLines(const QString& path, char endOfLine)
     : m_file(OpenFileShared(path, OpenMode::Read)), m_endOfLine(endOfLine), m_failed(!m_file)
 {
-    std::array<char, 3> start{};
-    if (m_file.ReadAt(0, start.data(), start.size()) == start.size() && QByteArrayView(start) == Utf8Mark)
+    RecogniseEncoding();
+}
+
+void TextLines::RecogniseEncoding()
+{
+    std::array<char, 4> bytes{};
+    const std::int64_t count = m_file ? m_file.ReadAt(0, bytes.data(), bytes.size()) : 0;
+    const QByteArrayView start(bytes.data(), std::max<std::int64_t>(count, 0));
+    if (start.startsWith(Utf8Mark)) {
         m_position = Utf8Mark.size();
+        return;
+    }
+    const bool hasMark = start.startsWith(LittleEndianMark) || start.startsWith(BigEndianMark);
+    const auto hasZeros = [&](int first) {
+        return start.size() == bytes.size() && !bytes[first] && !bytes[first + 2] && bytes[1 - first] &&
+               bytes[3 - first];
+    };
+    if (!hasMark && !hasZeros(0) && !hasZeros(1))
+        return;
+    m_characterSize = 2;
+    m_isBigEndian = hasMark ? start.startsWith(BigEndianMark) : hasZeros(0);
+    m_position = hasMark ? LittleEndianMark.size() : 0;
 }
 
 std::optional<QByteArrayView> TextLines::Next()
@@ -35,7 +83,7 @@ std::optional<QByteArrayView> TextLines::Next()
     m_lineEnded = end >= 0;
     const qsizetype used = line.size() + m_lineEnded;
     m_taken += used;
-    m_position += used;
+    m_position += used * m_characterSize;
     return line;
 }
 
@@ -51,10 +99,15 @@ bool TextLines::ReadMore()
     m_buffer.remove(0, std::exchange(m_taken, 0));
     const qsizetype kept = m_buffer.size();
     m_buffer.resize(kept + ReadSize);
-    const std::int64_t count = m_file.ReadAt(m_position + kept, m_buffer.data() + kept, ReadSize);
+    const std::int64_t count = m_file.ReadAt(m_position + kept * m_characterSize, m_buffer.data() + kept, ReadSize);
     m_buffer.resize(kept + std::max<std::int64_t>(count, 0));
+    if (m_characterSize > 1) {
+        QByteArray part = m_buffer.sliced(kept);
+        Narrow(part, m_isBigEndian);
+        m_buffer.replace(kept, m_buffer.size() - kept, part);
+    }
     m_failed |= count < 0 || kept > LongestLine;
-    return count > 0 && !m_failed;
+    return m_buffer.size() > kept && !m_failed;
 }
 
 QByteArrayView TakeTextField(QByteArrayView& rest)
@@ -66,14 +119,21 @@ QByteArrayView TakeTextField(QByteArrayView& rest)
 
 ScanChannelInfo ParseImportValue(QByteArrayView field, bool decimalComma)
 {
+    field = field.trimmed();
+    if (field.size() > 1 && field.front() == '"' && field.back() == '"')
+        field = field.sliced(1, field.size() - 2).trimmed();
     std::array<char, LongestValue> withPoint;
     field.truncate(std::min(field.size(), LongestValue));
     if (decimalComma) {
-        std::ranges::replace_copy(field, withPoint.begin(), ',', '.');
+        // A point would separate thousands.
+        std::ranges::transform(field, withPoint.begin(), [](char each) {
+            return each == ',' ? '.' : each == '.' ? ',' : each;
+        });
         field = QByteArrayView(withPoint.data(), field.size());
     }
-    const std::optional<double> number = NumberScanner(field).ReadDouble();
-    const bool valid = number && std::abs(*number) <= std::numeric_limits<float>::max();
+    NumberScanner scanner(field);
+    const std::optional<double> number = scanner.ReadDouble();
+    const bool valid = number && std::abs(*number) <= std::numeric_limits<float>::max() && IsUnit(scanner.Rest());
     return valid ? ScanChannelInfo::WithStatus(ValueStatus::Valid, static_cast<float>(*number))
                  : ScanChannelInfo::WithStatus(ValueStatus::Error);
 }

@@ -7,7 +7,7 @@
 
 #include <optional>
 
-/// Reads a file of any size line by line.
+/// Reads a file of any size line by line. One in UTF-16 comes in Latin-1.
 class TextLines {
 public:
     explicit TextLines(const QString& path, char endOfLine = '\n');
@@ -27,6 +27,8 @@ public:
 private:
     bool ReadMore();
 
+    void RecogniseEncoding();
+
     File m_file;
     char m_endOfLine;
     bool m_failed;
@@ -34,12 +36,14 @@ private:
     QByteArray m_buffer;
     qsizetype m_taken = 0;
     std::int64_t m_position = 0;
+    int m_characterSize = 1;
+    bool m_isBigEndian = false;
 };
 
 /// Takes the text up to the next semicolon off `rest`, and that too.
 QByteArrayView TakeTextField(QByteArrayView& rest);
 
-/// The number with which the field begins; an error when there is none, or a float cannot hold it.
+/// The number in the field, which may have a unit and quotes. An error when it is none, or a float cannot hold it.
 ScanChannelInfo ParseImportValue(QByteArrayView field, bool decimalComma = false);
 
 /// Day, month and so on as integers with any one character between them. Returns how many the text had.

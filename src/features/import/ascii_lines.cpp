@@ -1,0 +1,214 @@
+#include "features/import/ascii_lines.h"
+
+#include "common/strings/characters.h"
+#include "engine/project/import/text_lines.h"
+
+#include <algorithm>
+
+namespace {
+
+constexpr int FirstYearOfLastCentury = 80;
+
+QByteArrayView Skip(QByteArrayView text, qsizetype count)
+{
+    return text.sliced(std::clamp<qsizetype>(count, 0, text.size()));
+}
+
+int WidthOf(TimeFieldKind kind)
+{
+    return kind == TimeFieldKind::Unused ? 0 : kind == TimeFieldKind::Year4 ? 4 : 2;
+}
+
+void SetTimeField(TimeFields& time, TimeFieldKind kind, int value)
+{
+    using enum TimeFieldKind;
+    if (kind == Second)
+        time.second = value;
+    else if (kind == Minute)
+        time.minute = value;
+    else if (kind == Hour)
+        time.hour = value;
+    else if (kind == Day)
+        time.day = value;
+    else if (kind == Month)
+        time.month = value;
+    else if (kind == Year2)
+        time.year = value + (value < FirstYearOfLastCentury ? 2000 : 1900);
+    else if (kind == Year4)
+        time.year = value;
+}
+
+qsizetype CountDigits(QByteArrayView text)
+{
+    return std::ranges::find_if_not(text, [](char each) { return IsAsciiDigit(each); }) - text.begin();
+}
+
+/// One that is shorter than its width ends early: "9:05" is five past nine. False when something else stands there.
+bool TakeTimeField(QByteArrayView& line, TimeFieldKind kind, int skip, TimeFields& time, bool& found)
+{
+    const qsizetype width = WidthOf(kind);
+    qsizetype blanks = 0;
+    while (blanks < std::min(width, line.size()) && line[blanks] == ' ')
+        ++blanks;
+    const qsizetype digits = CountDigits(line.sliced(blanks));
+    qsizetype used = std::min(digits, width - blanks);
+    if (used == 0) {
+        line = Skip(line, width);
+        return blanks == width;
+    }
+    if (kind == TimeFieldKind::Year2 && digits == WidthOf(TimeFieldKind::Year4) && skip > 0) {
+        kind = TimeFieldKind::Year4;
+        used = digits;
+    }
+    // Where a separator should be, the time is written in another way.
+    if (skip == 1 && digits > used)
+        return false;
+    SetTimeField(time, kind, line.sliced(blanks, used).toInt());
+    line = line.sliced(blanks + used);
+    found = true;
+    return true;
+}
+
+/// Takes the fraction behind the seconds, and returns how much of the skip after them is left.
+int TakeFraction(QByteArrayView& line, char delimiter, int skip, TimeFields& time)
+{
+    time.fraction = 0;
+    if (line.isEmpty() || line.front() == delimiter || (line.front() != '.' && line.front() != ','))
+        return skip;
+    const qsizetype digits = CountDigits(line.sliced(1));
+    if (digits == 0)
+        return skip;
+    time.fraction = ("0." + line.sliced(1, digits).toByteArray()).toDouble();
+    line = line.sliced(1 + digits);
+    return std::max(skip - 1 - static_cast<int>(digits), std::min(skip, 1));
+}
+
+/// Behind the quotes with which the field may begin.
+const char* EndOfQuotes(const char* start, const char* end)
+{
+    const char* at = std::find_if_not(start, end, [](char each) { return each == ' '; });
+    if (at == end || *at != '"')
+        return start;
+    for (++at; (at = std::find(at, end, '"')) != end; ++at) {
+        if (++at == end || *at != '"')
+            return at;
+    }
+    return start;
+}
+
+} // namespace
+
+void SplitFields(QByteArrayView text, char delimiter, std::vector<QByteArrayView>& fields)
+{
+    const auto next = [&](const char* at) {
+        return delimiter == ' ' ? std::find_if_not(at, text.end(), [](char each) { return each == ' '; }) : at;
+    };
+    fields.clear();
+    for (const char* start = next(text.begin());;) {
+        const char* const end = std::find(EndOfQuotes(start, text.end()), text.end(), delimiter);
+        fields.emplace_back(start, end);
+        if (end == text.end())
+            return;
+        start = next(end + 1);
+    }
+}
+
+bool IsQuotedField(QByteArrayView field)
+{
+    field = field.trimmed();
+    return field.size() > 1 && field.front() == '"' && field.back() == '"';
+}
+
+QByteArrayView WithoutReturn(QByteArrayView line)
+{
+    return line.endsWith('\r') ? line.chopped(1) : line;
+}
+
+AsciiLineParser::AsciiLineParser(const AsciiImportSettings& settings) : m_settings(settings)
+{
+    for (int field = 0; field < AsciiImportSettings::TimeFieldCount; ++field) {
+        if (WidthOf(settings.fieldKinds[field]) > 0)
+            m_lastTimeField = field;
+    }
+}
+
+ImportLineParser::Result AsciiLineParser::Parse(QByteArrayView line)
+{
+    line = WithoutReturn(line);
+    const bool hasStartChar = m_settings.startChar != 0;
+    if ((hasStartChar || m_settings.useDateTime) && line.trimmed().isEmpty())
+        return Result::NoScan;
+    line = Skip(line, m_settings.lineSkip);
+    if (hasStartChar) {
+        const qsizetype start = line.indexOf(static_cast<char>(m_settings.startChar));
+        if (start < 0)
+            return Result::NoStartChar;
+        line = line.sliced(start + 1);
+    }
+    if (m_settings.useDateTime && !TakeTime(line))
+        return Result::NoScan;
+    SplitFields(line, static_cast<char>(m_settings.delimiter), m_fields);
+    return Result::Fields;
+}
+
+bool AsciiLineParser::TakeTime(QByteArrayView& line)
+{
+    TimeFields time = m_time;
+    bool found = false;
+    bool isQuoted = false;
+    for (int field = 0; field < AsciiImportSettings::TimeFieldCount; ++field) {
+        const TimeFieldKind kind = m_settings.fieldKinds[field];
+        int skip = m_settings.fieldSkips[field];
+        if (kind != TimeFieldKind::Unused) {
+            // Quotes that the settings do not skip.
+            if (line.startsWith('"')) {
+                line = line.sliced(1);
+                isQuoted = true;
+            }
+            if (!TakeTimeField(line, kind, skip, time, found))
+                return false;
+            if (kind == TimeFieldKind::Second && field == m_lastTimeField)
+                skip = TakeFraction(line, static_cast<char>(m_settings.delimiter), skip, time);
+            if (isQuoted && line.startsWith('"')) {
+                line = line.sliced(1);
+                isQuoted = false;
+            }
+        }
+        if (line.size() < skip)
+            return false;
+        line = line.sliced(skip);
+    }
+    if (found != (m_lastTimeField >= 0) || MakeTimeValue(time) == InvalidTimeValue)
+        return false;
+    m_time = time;
+    return true;
+}
+
+std::optional<DecimalChar> FindDecimalChar(TextLines& lines)
+{
+    constexpr int ExaminedLines = 1000;
+    int points = 0;
+    int commas = 0;
+    for (int line = 0; line < ExaminedLines; ++line) {
+        const std::optional<QByteArrayView> text = lines.Next();
+        if (!text)
+            break;
+        const auto isBetween = [](char each) { return each == ';' || each == '"' || IsAsciiSpace(each); };
+        for (const char* start = text->begin(); start != text->end();) {
+            const char* const end = std::find_if(start, text->end(), isBetween);
+            QByteArrayView word(start, end);
+            if (word.startsWith('-') || word.startsWith('+'))
+                word = word.sliced(1);
+            const qsizetype whole = CountDigits(word);
+            const qsizetype decimals = whole < word.size() ? CountDigits(word.sliced(whole + 1)) : 0;
+            if (whole > 0 && decimals > 0 && whole + 1 + decimals == word.size()) {
+                points += word[whole] == '.';
+                commas += word[whole] == ',';
+            }
+            start = std::find_if_not(end, text->end(), isBetween);
+        }
+    }
+    if (points == commas)
+        return std::nullopt;
+    return points > commas ? DecimalChar::Point : DecimalChar::Comma;
+}
