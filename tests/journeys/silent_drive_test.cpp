@@ -1,12 +1,15 @@
 // The server of a network drive goes off: whatever uses that drive is reported, and all others record on.
 
+#include "drivers/file_import/file_driver.h"
 #include "engine/acquisition/manager/project_list.h"
+#include "engine/devices/config/device_config_file.h"
 #include "engine/project/file/file_names.h"
 #include "engine/project/file/project_file.h"
 #include "engine/project/lifecycle/project_lifecycle.h"
 #include "engine/project/model/project.h"
 #include "support/child_process.h"
 #include "support/example_folder.h"
+#include "support/test_engine.h"
 
 #include <QDir>
 #include <QElapsedTimer>
@@ -93,6 +96,15 @@ TEST_F(SilentDriveOfAService, CostsNoOtherFileAScanAndDelaysNoStop)
             channel.settings.display.Set(DisplayFlag::Export);
     });
     AddProject(folder + "/Remote.pro", [](CProject&) {});
+    TestDevices devices;
+    devices.AddSimulated();
+    const int files = devices.Add(DeviceType::FILEDRV);
+    FileDriverSettings& import = FileDriver::SettingsOf(GetDevice(files));
+    import.searchPaths = {{ folder + "/in" }};
+    import.sources = {{ "oven", 1 }};
+    QDir().mkpath(folder + "/in");
+    ASSERT_TRUE(SaveCfgFile(example.Path("program.cfg")));
+    AddProject(example.Path("Imported.pro"), [&](CProject& project) { AddDeviceChannels(project, files); });
 
     const QStringList healthy = {"Demo.dat", "Copied.dat", "Exported.dat"};
     ChildProcess service(ProgramFolderOfBuild() + "/zelk", {"--ini", example.keyFile, "-SERVICE"});
@@ -108,7 +120,7 @@ TEST_F(SilentDriveOfAService, CostsNoOtherFileAScanAndDelaysNoStop)
                 << name.toStdString();
         }
     }
-    for (const char* name : {"Copied.dat", "Export.csv", "Remote.pro"})
+    for (const char* name : {"Copied.dat", "Export.csv", "Remote.pro", "drive/in"})
         EXPECT_TRUE(Eventually([&] { return ReadTestFile(example.Path("#devmsg.bin")).contains(name); })) << name;
     EXPECT_LT(timer.elapsed(), 60'000);
     const QByteArray process = QByteArray::number(service.Process().processId());

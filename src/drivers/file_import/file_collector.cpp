@@ -1,8 +1,10 @@
 #include "drivers/file_import/file_collector.h"
 
+#include "common/binary_io.h"
 #include "common/files/file_content.h"
 #include "common/files/files.h"
 #include "common/files/folders.h"
+#include "common/files/lost_drives.h"
 #include "common/files/paths.h"
 #include "common/format.h"
 #include "common/log/guarded.h"
@@ -16,6 +18,7 @@
 #include "engine/project/lifecycle/project_lifecycle.h"
 #include "engine/project/model/project.h"
 #include "engine/project/recording/writing/save_data.h"
+#include "engine/settings/messages/messages.h"
 #include "platform/file_system.h"
 
 #include <QScopeGuard>
@@ -27,6 +30,8 @@ namespace {
 
 constexpr int FileDriverTraceCategory = 100;
 constexpr double SettleSeconds = 2;
+/// For a file whose rows do not tell when the next one will come.
+constexpr double UnknownRowInterval = 60;
 constexpr double MillisecondsPerSecond = 1000;
 
 std::optional<std::size_t> SourceIn(const FileDriverSettings& settings, const QString& path, const QString& deviceId)
@@ -38,6 +43,18 @@ std::optional<std::size_t> SourceIn(const FileDriverSettings& settings, const QS
     if (source == settings.sources.end())
         return std::nullopt;
     return source - settings.sources.begin();
+}
+
+bool HasValidValue(QByteArrayView blocks, int blockLength, int channels)
+{
+    for (qsizetype block = 0; block + blockLength <= blocks.size(); block += blockLength) {
+        for (int channel = 0; channel < channels; ++channel) {
+            const char status = blocks[block + ScanRecordHeaderSize + channel * ScanValueSize];
+            if (IsStatusValid(static_cast<std::uint8_t>(status)))
+                return true;
+        }
+    }
+    return false;
 }
 
 bool IsAsFound(const FoundFile& file)
@@ -57,28 +74,34 @@ FileCollector::FileCollector(QString deviceName, FileDriverSettings settings, in
 
 std::vector<FoundFile> FileCollector::FindFiles()
 {
+    QSet<QString> missingFolders;
+    // Asked first, since all other calls to a drive that hangs would wait longer.
+    for (const FDSearchInfo& search : m_settings.searchPaths) {
+        // An empty path would be the current folder, whose files would all be removed.
+        if (search.path.isEmpty() || !IsAnswering(search.path) || !IsDirectory(search.path))
+            missingFolders += search.path;
+    }
+    for (const QString& path : missingFolders - m_missingFolders)
+        Log("cannot search", path);
+    m_missingFolders = missingFolders;
+
     m_complainedOf.removeIf([](const QString& path) { return !FileExists(path); });
     m_sightings.removeIf([](const auto& sighting) { return !FileExists(sighting.key()); });
     m_filesOfOthers.removeIf([](const auto& file) { return !FileExists(file.key()); });
-    std::vector<FoundFile> files;
-    QSet<QString> missingFolders;
+    m_writtenFiles.reset();
+    std::vector<FoundFile> all;
     for (const FDSearchInfo& search : m_settings.searchPaths) {
-        // An empty path would be the current folder, whose files would all be removed.
-        if (search.path.isEmpty() || !IsDirectory(search.path)) {
-            if (!m_missingFolders.contains(search.path))
-                Log("cannot search", search.path);
-            missingFolders += search.path;
-            continue;
-        }
-        for (FoundFile& file : ListFiles(search.path, search.mask, search.flags.Has(FDSearchFlag::Subfolders))) {
-            const bool isForOther = m_settings.fileType == FDFileType::Ascii
-                                        ? IsForOtherDevice(file.path, {})
-                                        : m_filesOfOthers.value(file.path, -1) == file.modified;
-            if (IsFinished(file) && !IsInMoveDirectory(file.path) && !isForOther)
-                files.push_back(std::move(file));
-        }
+        if (!missingFolders.contains(search.path))
+            std::ranges::move(ListFiles(search.path, search.mask, search.flags.Has(FDSearchFlag::Subfolders)),
+                              std::back_inserter(all));
     }
-    m_missingFolders = missingFolders;
+    std::vector<FoundFile> files;
+    std::ranges::copy_if(all, std::back_inserter(files), [&](const FoundFile& file) {
+        const bool isForOther = m_settings.fileType == FDFileType::Ascii
+                                    ? IsForOtherDevice(file.path, {})
+                                    : m_filesOfOthers.value(file.path, -1) == file.modified;
+        return !isForOther && !IsInMoveDirectory(file.path) && IsFinished(file, all);
+    });
     std::ranges::stable_sort(files, {}, &FoundFile::modified);
     return files;
 }
@@ -112,16 +135,60 @@ void FileCollector::PutAwayLeftFiles(const std::vector<FoundFile>& files)
     }
 }
 
-/// The clock of a file server may be ahead or behind, so that only an old file tells by its time that it is whole.
-bool FileCollector::IsFinished(const FoundFile& file)
+/// A logger may leave its file alone between two rows. What it writes after the file was removed would be lost.
+bool FileCollector::IsFinished(const FoundFile& file, const std::vector<FoundFile>& all)
 {
     const double now = GetPerformanceSeconds();
-    if (std::abs(GetTimeSecondsUtc() - static_cast<double>(file.modified) / MillisecondsPerSecond) > SecondsPerDay)
-        return true;
+    const bool isNew = !m_sightings.contains(file.path);
     Sighting& sighting = m_sightings[file.path];
     if (sighting.modified != file.modified)
-        sighting = {file.modified, now};
-    return now - sighting.since >= SettleSeconds;
+        sighting = {file.modified, now, !isNew};
+    // The clock of a file server may be ahead or behind, so that only an old file tells by its time that it is whole.
+    const double age = std::abs(GetTimeSecondsUtc() - static_cast<double>(file.modified) / MillisecondsPerSecond);
+    const bool isOld = age > SecondsPerDay && !sighting.hasChanged;
+    const double quiet = now - sighting.since;
+    if ((!isOld && quiet < SettleSeconds) || IsOpenForWriting(file.path))
+        return false;
+    if (isOld || HasSuccessor(file, all))
+        return true;
+    if (!sighting.rowInterval)
+        sighting.rowInterval = FindRowInterval(file.path);
+    constexpr double LatestRow = 1.5;
+    return quiet >= *sighting.rowInterval * LatestRow;
+}
+
+bool FileCollector::IsOpenForWriting(const QString& path)
+{
+    if (!m_writtenFiles)
+        m_writtenFiles.emplace();
+    return m_writtenFiles->Contains(path);
+}
+
+/// Whether the source has gone on to another file. Only of text files does the name tell the source.
+bool FileCollector::HasSuccessor(const FoundFile& file, const std::vector<FoundFile>& all) const
+{
+    const std::optional<std::size_t> source =
+        m_settings.fileType == FDFileType::Ascii ? FindSource(file.path, {}) : std::nullopt;
+    return source && std::ranges::any_of(all, [&](const FoundFile& other) {
+               return other.modified > file.modified && FindSource(other.path, {}) == source &&
+                      !IsInMoveDirectory(other.path);
+           });
+}
+
+/// The longest of the last few.
+double FileCollector::FindRowInterval(const QString& path) const
+{
+    constexpr qsizetype ExaminedRows = 10;
+    const std::optional<FDProjectInfo> file = Guarded("FDThread", [&] { return Import(path); });
+    if (!file || file->scanCount < 2)
+        return UnknownRowInterval;
+    const auto timeOf = [&file](qsizetype scan) {
+        return LoadLe<double>(file->data.data() + scan * file->blockLength);
+    };
+    double interval = 0;
+    for (qsizetype scan = std::max<qsizetype>(file->scanCount - ExaminedRows, 1); scan < file->scanCount; ++scan)
+        interval = std::max(interval, timeOf(scan) - timeOf(scan - 1));
+    return interval;
 }
 
 /// What was moved there has been imported, though the folder may lie below a search path.
@@ -153,6 +220,10 @@ bool FileCollector::TakeFile(const FoundFile& file, TakenFiles& taken, PendingSc
     std::optional<FDProjectInfo> imported = Import(file.path);
     if (!imported) {
         Complain(file.path, "cannot import");
+        return false;
+    }
+    if (!HasValidValue(imported->data, imported->blockLength, imported->fileChannels)) {
+        Complain(file.path, "no valid value in");
         return false;
     }
     const std::optional<std::size_t> source = FindSource(file.path, imported->deviceId);
@@ -194,7 +265,8 @@ std::optional<FileCollector::FDProjectInfo> FileCollector::Import(const QString&
     const auto cleanUp = qScopeGuard([&temporary] { RemoveProjectFile(temporary, true); });
 
     TraceCategory(FileDriverTraceCategory, path, "FD Import");
-    const ImportOptions options{IMPORT_NO_PROGRESS, IMPORT_QUIET};
+    // What it has beside that would be lost with the file.
+    const ImportOptions options{IMPORT_NO_PROGRESS, IMPORT_QUIET, IMPORT_WHOLE_FILE};
     const QString projectPath =
         m_settings.fileType == FDFileType::Ascii
             ? ImportAsciiFileAndOpen({m_settings.asciiImport, path, temporary, options}, QString())
@@ -277,5 +349,7 @@ void FileCollector::Complain(const QString& path, const char* trouble)
 
 void FileCollector::Log(const char* trouble, const QString& path) const
 {
-    WriteLogLine(Format("%s: %s %s", m_deviceName, trouble, path));
+    const QString text = Format("%s: %s %s", m_deviceName, trouble, path);
+    WriteLogLine(text);
+    AddDeviceMessage(MessageKind::SystemInformation, text);
 }

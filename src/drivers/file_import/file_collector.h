@@ -1,6 +1,7 @@
 #pragma once
 
 #include "drivers/file_import/pending_scans_file.h"
+#include "platform/open_files.h"
 
 #include <QHash>
 #include <QSet>
@@ -15,8 +16,7 @@ public:
     FileCollector(QString deviceName, FileDriverSettings settings, int channels,
                   std::vector<FileDriverSettings> others = {});
 
-    /// The files that are waiting, the oldest first. Those that were written a moment ago may not be whole yet, and
-    /// are left out.
+    /// The files that are waiting, the oldest first. Those that may still be written to are left out.
     std::vector<FoundFile> FindFiles();
     bool IsOneForEachSource(const std::vector<FoundFile>& files) const;
 
@@ -45,9 +45,14 @@ private:
     struct Sighting {
         std::int64_t modified = 0;
         double since = 0;
+        bool hasChanged = false;
+        std::optional<double> rowInterval = {}; ///< In seconds, once it was needed.
     };
 
-    bool IsFinished(const FoundFile& file);
+    bool IsFinished(const FoundFile& file, const std::vector<FoundFile>& all);
+    bool IsOpenForWriting(const QString& path);
+    bool HasSuccessor(const FoundFile& file, const std::vector<FoundFile>& all) const;
+    double FindRowInterval(const QString& path) const;
     bool IsInMoveDirectory(const QString& path) const;
     std::optional<std::size_t> FindSource(const QString& path, const QString& deviceId) const;
     bool IsForOtherDevice(const QString& path, const QString& deviceId) const;
@@ -64,6 +69,7 @@ private:
     const int m_channels;
     const std::vector<FileDriverSettings> m_others;
     QHash<QString, Sighting> m_sightings;
+    std::optional<platform::WrittenFiles> m_writtenFiles; ///< In this look, once it was needed.
     QHash<QString, std::int64_t> m_filesOfOthers; ///< which only their content tells, and when they were written
     QSet<QString> m_complainedOf;
     QSet<QString> m_missingFolders;

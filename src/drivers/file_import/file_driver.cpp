@@ -1,5 +1,6 @@
 #include "drivers/file_import/file_driver.h"
 
+#include "common/time/locale_settings.h"
 #include "drivers/file_import/fd_thread.h"
 #include "drivers/kit/device_channels.h"
 #include "engine/devices/connection/device_connection.h"
@@ -18,7 +19,10 @@ FDThread* WorkerOf(const DeviceInterfaceData& device)
 DriverAnswer FileDriver::SetDefaults(const DriverCall& call)
 {
     call.ChangeSettings().interfaceType = InterfaceType::INTERN;
-    return DriverWithSettings::SetDefaults(call);
+    const DriverAnswer answer = DriverWithSettings::SetDefaults(call);
+    if (TheLocaleSettings().decimalSeparator == ',')
+        SettingsOf(call.own).asciiImport.decimalChar = DecimalChar::Comma;
+    return answer;
 }
 
 DriverAnswer FileDriver::FreeDeviceData(const DriverCall& call)

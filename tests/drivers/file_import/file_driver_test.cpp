@@ -10,15 +10,20 @@
 #include "engine/project/model/interfaces/measurement_control.h"
 #include "engine/project/model/state/recording_state.h"
 #include "engine/settings/startup/program_paths.h"
+#include "platform/drive_calls.h"
 #include "platform/file_system.h"
 #include "support/data_file_decoder.h"
+#include "support/logged_messages.h"
 #include "support/peers.h"
 #include "support/test_engine.h"
 #include "support/test_folder.h"
 
 #include <QDir>
+#include <QElapsedTimer>
 
 #include <gmock/gmock.h>
+
+#include <mutex>
 
 using testing::ElementsAre;
 using testing::IsEmpty;
@@ -60,6 +65,13 @@ protected:
         platform::SetFileModifiedTime(TestPath("new"), 1000 * ++m_dropped);
         QDir().mkpath(QFileInfo(TestPath("in/" + name)).path());
         QFile::rename(TestPath("new"), TestPath("in/" + name));
+    }
+
+    /// As a logger on this computer leaves it.
+    void Write(const QString& name, const QByteArray& content)
+    {
+        Drop(name, content);
+        platform::SetFileModifiedTime(TestPath("in/" + name), engine.clock.UtcMilliseconds());
     }
 
     static QStringList FilesIn(const QString& folder) { return QDir(TestPath(folder)).entryList(QDir::Files); }
@@ -332,10 +344,69 @@ TEST_F(FileDevice, AFileThatCannotBeMovedStaysAndNoneIsRecordedTwice)
 
 TEST_F(FileDevice, LeavesAFileThatIsStillBeingWritten)
 {
-    Drop("oven.csv", Lines({1}));
-    platform::SetFileModifiedTime(TestPath("in/oven.csv"), engine.clock.UtcMilliseconds());
+    Write("oven.csv", Lines({1, 2}));
     EXPECT_THAT(Cycle(0), IsEmpty());
-    EXPECT_THAT(Cycle(), ElementsAre("1: 1"));
+    EXPECT_THAT(Cycle(), ElementsAre("1: 1", "2: 2"));
+
+    // Its rows are too far apart to tell by a short rest.
+    Write("oven-1.csv", Lines({0, 20}));
+    EXPECT_THAT(Cycle() + Cycle(10) + Cycle(15), IsEmpty());
+    Write("oven-2.csv", Lines({40}));
+    EXPECT_THAT(Cycle(), ElementsAre("0: 0", "20: 20")) << "the logger has gone on to the next file";
+    EXPECT_THAT(Cycle() + Cycle(30), IsEmpty());
+    EXPECT_THAT(Cycle(60), ElementsAre("40: 40"));
+
+    Write("oven.csv", Lines({1, 2}));
+    QFile logger(TestPath("in/oven.csv"));
+    ASSERT_TRUE(logger.open(QIODevice::Append));
+    EXPECT_THAT(Cycle() + Cycle(600) + Cycle(600), IsEmpty());
+    logger.close();
+    EXPECT_THAT(Cycle(), ElementsAre("1: 1", "2: 2"));
+}
+
+TEST_F(FileDevice, WhatCannotBeReadWholeStaysAndIsReported)
+{
+    QByteArray wide("\xFF\xFE");
+    for (const char character : Lines({3}))
+        wide.append(character).append('\0');
+    Drop("oven-utf16.csv", wide);
+    EXPECT_THAT(Cycle(), ElementsAre("3: 3"));
+    Drop("oven-quoted.csv", "\"24.12.24 10:00:04\";\"7.5\"\n");
+    EXPECT_THAT(Cycle(), ElementsAre("4: 7.5"));
+
+    Drop("oven-comma.csv", Lines({1}) + "24.12.24 10:00:02 20,12\n");
+    Drop("oven-cut.csv", Lines({1}) + "24.12.24 10:0");
+    Drop("oven-text.csv", "24.12.24 10:00:01 x\n24.12.24 10:00:02 x\n");
+    EXPECT_THAT(Cycle(60) + Cycle(60), IsEmpty());
+    EXPECT_EQ(FilesIn("in").size(), 3);
+    EXPECT_EQ(ReadTestFile(LogFilePath()).count("FILEDRV - 1: cannot import"), 2);
+    EXPECT_EQ(ReadTestFile(LogFilePath()).count("FILEDRV - 1: no valid value in"), 1);
+    EXPECT_THAT(LoggedMessageKinds(), testing::SizeIs(3));
+}
+
+TEST_F(FileDevice, StopsThoughItsFolderHangs)
+{
+    struct Server {
+        std::mutex lock;
+        std::atomic<bool> isMissed = false;
+    };
+    const auto server = std::make_shared<Server>();
+    std::unique_lock silence(server->lock);
+    QDir().mkpath(TestPath("in"));
+    platform::StandInForDrive(TestPath("in"), [server] {
+        server->isMissed = true;
+        const std::scoped_lock answer(server->lock);
+    });
+    worker.Prepare(index, settings);
+    std::vector<std::uint8_t> record(ScanRecordSize(device.channels));
+    worker.TakeScan(record);
+    worker.Start();
+    ASSERT_TRUE(Eventually([&] { return server->isMissed.load(); }));
+    QElapsedTimer timer;
+    timer.start();
+    worker.Stop();
+    EXPECT_LT(timer.elapsed(), 5000);
+    EXPECT_EQ(ReadTestFile(LogFilePath()).count("cannot search"), 1);
 }
 
 /// As a recorder with that serial number writes it.

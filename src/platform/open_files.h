@@ -1,0 +1,21 @@
+#pragma once
+
+#include <QString>
+
+#include <filesystem>
+#include <vector>
+
+namespace platform {
+
+/// The files that processes of this computer have open for writing now, as far as this user may know. Any thread.
+class WrittenFiles {
+public:
+    WrittenFiles();
+
+    bool Contains(const QString& path) const;
+
+private:
+    std::vector<std::filesystem::path> m_files;
+};
+
+} // namespace platform
