@@ -317,13 +317,19 @@ DevicePoller::Outcome DevicePoller::Call(int index, DeviceInterfaceData& device)
 void DevicePoller::ReleaseIdleDevices(const RunningProjectList& projects)
 {
     std::array<bool, MaxDevices> needed{};
+    std::array<bool, MaxDevices> neededSoon{};
     for (const auto& project : projects) {
         const ProjectVisit visit(*project);
         if (!visit || !project->run.state.Has({RunState::Polling, RunState::ScanInProgress}))
             continue;
+        const bool endsSoon = std::ranges::none_of(project->scanDevices, [](const ScanDeviceEntry& entry) {
+            return IsPolled(entry) && IsWaitingForFile(GetDevice(entry.deviceIndex));
+        });
         for (const ScanDeviceEntry& entry : project->scanDevices) {
-            if (IsPolled(entry))
-                needed[entry.deviceIndex] = true;
+            if (!IsPolled(entry))
+                continue;
+            needed[entry.deviceIndex] = true;
+            neededSoon[entry.deviceIndex] |= endsSoon;
         }
     }
 
@@ -331,6 +337,7 @@ void DevicePoller::ReleaseIdleDevices(const RunningProjectList& projects)
     for (std::size_t index = 0; index < devices.size(); ++index) {
         DeviceInterfaceData& device = devices[index];
         PollState state = device.engineRunMark;
+        m_keptForFile[index] = false;
         if (state != PollState::Answered && state != PollState::Idle)
             continue;
         const bool free = !needed[index] || device.autoRun.autoRunMode != AutoRunMode::Off;
@@ -339,7 +346,15 @@ void DevicePoller::ReleaseIdleDevices(const RunningProjectList& projects)
             device.retryCount = device.secondRetryCount = 0;
             m_catchUpSpans[index] = 0;
         }
+        m_keptForFile[index] = !free && !neededSoon[index] && device.releaseRequest == ReleaseRequest::None;
         // Unless the end of a measurement has taken the device away meanwhile.
         device.engineRunMark.compare_exchange_strong(state, ready ? PollState::Ready : PollState::Idle);
     }
+}
+
+void DevicePoller::ShareKeptDevice(int index)
+{
+    PollState idle = PollState::Idle;
+    if (std::exchange(m_keptForFile[index], false))
+        GetDevice(index).engineRunMark.compare_exchange_strong(idle, PollState::Ready);
 }

@@ -23,6 +23,10 @@ public:
     void CallDueDevices();
     /// Makes the devices ready again whose answer no scan in progress needs any more.
     void ReleaseIdleDevices(const RunningProjectList& projects);
+    /// Whether only scans that wait for a file still need the device's answer. That can take for ever.
+    bool IsKeptForFile(int index) const { return m_keptForFile[index]; }
+    /// Polls such a device again, for a scan that begins now. The others get that answer, too.
+    void ShareKeptDevice(int index);
 
 private:
     enum class Outcome {
@@ -48,6 +52,7 @@ private:
     const CallSteps& StepsOf(int index, const DeviceInterfaceData& device);
 
     std::array<bool, MaxDevices> m_due{};
+    std::array<bool, MaxDevices> m_keptForFile{};
     std::array<double, MaxDevices> m_catchUpSpans{};
     std::array<CallSteps, MaxDevices> m_steps;
 };
