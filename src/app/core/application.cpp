@@ -50,6 +50,7 @@
 #include "engine/project/saving/save_manager.h"
 #include "engine/settings/program/config_file.h"
 #include "engine/settings/program/settings.h"
+#include "engine/settings/startup/carried_work_folder.h"
 #include "engine/settings/startup/instance_folders.h"
 #include "engine/settings/startup/last_settings.h"
 #include "engine/settings/startup/program_paths.h"
@@ -279,6 +280,7 @@ bool CZelkApp::ReadSettings(const QStringList& arguments)
     InstallToolkitStyle();
     WaitStartDelays();
     LoadLastSettings();
+    FollowCarriedWorkFolder();
     const bool settingsRead = LoadBaseConfig({}, {.firstLoad = true});
     if (!ClaimWorkFolder(arguments))
         return false;

@@ -1,10 +1,14 @@
 #include "engine/settings/startup/startup_settings.h"
 
+#include "common/files/crc_trailer.h"
 #include "common/files/folders.h"
 #include "common/files/path_substitutions.h"
 #include "common/log/log.h"
 #include "common/system/program_folders.h"
 #include "common/system/program_state.h"
+#include "engine/settings/program/config_file.h"
+#include "engine/settings/program/settings.h"
+#include "engine/settings/startup/carried_work_folder.h"
 #include "engine/settings/startup/instance_folders.h"
 #include "engine/settings/startup/program_paths.h"
 #include "engine/settings/startup/startup_keys.h"
@@ -128,6 +132,41 @@ TEST_F(StartupFolders, AChosenKeyFileIsRemembered)
     EXPECT_EQ(Startup()->graphJoinFactor, 2);
     Start(folders, {"--ini=" + TestPath("own.ini")});
     EXPECT_EQ(Startup()->graphJoinFactor, 3);
+}
+
+TEST_F(StartupFolders, AWorkingFolderThatWasCarriedElsewhereTakesItsListsAlong)
+{
+    const auto start = [this](const char* folder) {
+        Start("#WORKDIR:\n" + TestPath(folder).toUtf8() + "\n#DOCUMENTDIR:\n" + TestPath("documents").toUtf8());
+        FollowCarriedWorkFolder();
+        ASSERT_TRUE(LoadBaseConfig({}, {.firstLoad = true}));
+    };
+    const QByteArray old = TestPath("old").toUtf8();
+    const QByteArray carried = TestPath("new").toUtf8();
+    Start("#WORKDIR:\n" + old + "\n#DOCUMENTDIR:\n" + TestPath("documents").toUtf8());
+    ChangeSettings([&](BaseConfigInfo& settings) {
+        settings.start.projectListFile = TestPath("old/Lists/all.prl");
+        settings.folders.templates = TestPath("documents/Templates");
+    });
+    ASSERT_TRUE(SaveBaseConfig());
+    WriteTestFile(TestPath("old/Line.pro"), "project");
+    const QByteArray list = old + "/Line.pro\r\n1,0,0,0\r\n" + old + "/../other/Gone.pro\r\n0,0,0,0\r\n";
+    WriteTestFile(TestPath("old/#autostart.inf"), list);
+    ASSERT_TRUE(QDir().mkpath(TestPath("old/Lists")));
+    ASSERT_TRUE(WriteFileWithCrc(TestPath("old/Lists/all.prl"), list, true));
+    start("old");
+    EXPECT_EQ(ReadTestFile(TestPath("old/#autostart.inf")), list);
+
+    ASSERT_TRUE(QDir().rename(TestPath("old"), TestPath("new")));
+    start("new");
+    QByteArray followed = list;
+    followed.replace(old + "/Line", carried + "/Line");
+    EXPECT_EQ(ReadTestFile(TestPath("new/#autostart.inf")), followed);
+    EXPECT_EQ(ReadTestFile(TestPath("new/Lists/all.prl")), followed + MakeCrcTrailer(followed));
+    EXPECT_EQ(Settings()->start.projectListFile, TestPath("new/Lists/all.prl"));
+    EXPECT_EQ(Settings()->folders.templates, TestPath("documents/Templates"));
+    EXPECT_TRUE(Settings()->web.rootFolder.startsWith(TestPath("new/")));
+    EXPECT_TRUE(prompts.shown.isEmpty());
 }
 
 } // namespace
