@@ -219,7 +219,7 @@ INSTANTIATE_TEST_SUITE_P(Seeds, OutageSequences,
 /// These once failed.
 INSTANTIATE_TEST_SUITE_P(FormerFailures, OutageSequences,
                          testing::Combine(testing::Values(SaveMode::FixedBlocks),
-                                          testing::Values(AutoFileMode::Standard), testing::Values(28, 30, 35)));
+                                          testing::Values(AutoFileMode::Standard), testing::Values(28, 30, 35, 65)));
 
 TEST_P(OutageSequences, LoseNoScan)
 {

@@ -357,6 +357,11 @@ INSTANTIATE_TEST_SUITE_P(Seeds, RandomSequences,
                                                           AutoFileMode::Extended),
                                           testing::Range(0, SeedCount())));
 
+/// These once failed.
+INSTANTIATE_TEST_SUITE_P(FormerFailures, RandomSequences,
+                         testing::Combine(testing::Values(SaveMode::FixedBlocks),
+                                          testing::Values(AutoFileMode::Standard), testing::Values(36, 56, 58, 66)));
+
 TEST_P(RandomSequences, LeaveTheRecordingTrue)
 {
     Play();

@@ -24,6 +24,7 @@
 #include "engine/project/model/state/recording_state.h"
 #include "engine/project/model/state/scan_history.h"
 #include "engine/project/recording/autofiles/auto_file_change.h"
+#include "engine/project/recording/autofiles/series_order.h"
 #include "engine/project/recording/format/block_format.h"
 #include "engine/project/recording/format/block_search.h"
 #include "engine/project/recording/writing/save_data.h"
@@ -116,6 +117,17 @@ void QueueImageExports(const CProject& project)
         WriteTrace(device.name, "ImageExport2");
         Connected<AutomaticActions>().AddImageExport(entry.deviceIndex, MakeImageExport(entry.imageExport));
     }
+}
+
+/// After the clock was set, a period's file may go on that was left for another one. The functions start anew there,
+/// which is to be seen when they are computed from the file.
+bool ReturnsToFile(const CProject& project)
+{
+    if (project.run.fileScanCount != 1 || project.settings.autoFile.mode != AutoFileMode::Standard)
+        return false;
+    const QString name = project.autoFiles.onlineName;
+    return std::ranges::any_of(ListSeries(project),
+                               [&name](const AFInfo& file) { return file.scanCount > 0 && file.name == name; });
 }
 
 /// One call of `DeviceDataToProject`.
@@ -304,7 +316,10 @@ Flags<BlockFlag> ScanAssembly::TakeBlockFlags(TimeValue time)
         m_sectionStart = time;
         return BlockFlag::SectionStart;
     }
-    return m_run.requests.Take(ScanRequest::MarkPauseEnd) ? BlockFlag::PauseEnd : Flags<BlockFlag>{};
+    const bool endsPause = m_run.requests.Take(ScanRequest::MarkPauseEnd);
+    if (ReturnsToFile(m_project))
+        return BlockFlag::SectionStart;
+    return endsPause ? BlockFlag::PauseEnd : Flags<BlockFlag>{};
 }
 
 ScanChannelInfo ScanAssembly::TakeValue(const Channel& channel)

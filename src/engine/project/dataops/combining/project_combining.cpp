@@ -15,6 +15,7 @@
 #include "engine/project/dataops/copying/companion_files.h"
 #include "engine/project/dataops/copying/range_copy.h"
 #include "engine/project/dataops/copying/target_choice.h"
+#include "engine/project/dataops/file_parts.h"
 #include "engine/project/dataops/output_file.h"
 #include "engine/project/dataops/project_files.h"
 #include "engine/project/dataops/texts.h"
@@ -174,7 +175,7 @@ void MergeSettings(CProject& target, CProject& source)
     std::ranges::sort(starts);
 }
 
-bool AppendData(const CProject& target, const CProject& source)
+bool AppendData(const CProject& target, CProject& source)
 {
     RangeCopy copy{.sourceFile = {},
                    .targetFile = target.files.dataFile,
@@ -184,10 +185,11 @@ bool AppendData(const CProject& target, const CProject& source)
         copy.sourceChannels.resize(target.channels.Count());
         std::iota(copy.sourceChannels.begin(), copy.sourceChannels.end(), 1);
     }
-    return std::ranges::all_of(ListDataFiles(source), [&](const QString& file) {
-        copy.sourceFile = file;
+    return std::ranges::all_of(OrderFileParts(source, ListDataFiles(source)), [&](const FilePart& part) {
+        copy.sourceFile = part.file;
+        copy.blocks = part.blocks;
         PumpOneMessage();
-        return (FileExists(file) && GetFileSize64(file) == 0) ||
+        return (FileExists(part.file) && GetFileSize64(part.file) == 0) ||
                CopyDataRange(source, target, copy) == CopyResult::Copied;
     });
 }

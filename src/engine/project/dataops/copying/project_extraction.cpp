@@ -13,6 +13,7 @@
 #include "engine/project/dataops/combining/alarm_combining.h"
 #include "engine/project/dataops/copying/companion_files.h"
 #include "engine/project/dataops/copying/target_choice.h"
+#include "engine/project/dataops/file_parts.h"
 #include "engine/project/dataops/project_files.h"
 #include "engine/project/dataops/texts.h"
 #include "engine/project/events/channel_events.h"
@@ -197,10 +198,13 @@ bool FindPieces(CProject& project, CopyPlan& plan)
         files = ListDataFiles(project);
         files.removeIf([&](const QString& file) { return !HasScanWithin(project, file, plan.range); });
     }
-    for (const QString& file : files) {
-        const auto spans = plan.blocks ? plan.blocks : FindBlocks(project, file, plan.range);
+    for (const auto& [file, part] : OrderFileParts(project, files)) {
+        auto spans = plan.blocks ? plan.blocks : FindBlocks(project, file, plan.range);
         if (!spans)
             return false;
+        for (BlockSpan& span : *spans)
+            span = {std::max(span.first, part.first), std::min(span.end, part.end)};
+        std::erase_if(*spans, [](const BlockSpan& span) { return span.end <= span.first; });
         if (!spans->empty())
             plan.pieces.push_back({file, *spans});
     }

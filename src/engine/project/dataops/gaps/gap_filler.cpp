@@ -145,7 +145,7 @@ bool GapFiller::Fill()
     return std::ranges::all_of(recorded.FindSpans(m_range), [&](BlockSpan span) {
         const auto file =
             std::prev(std::ranges::upper_bound(recorded.Files(), span.first, {}, &RecordedFile::firstBlock));
-        return FillFile(file->path, {span.first - file->firstBlock, span.end - file->firstBlock});
+        return FillFile(file->path, {span.first - file->Origin(), span.end - file->Origin()});
     });
 }
 

@@ -208,7 +208,7 @@ DeviceStatus FileCommand::Rewind()
         BlockReader blocks;
         if (!blocks.Open(Format(), file.path))
             return DEV_STATUS_EXCEPTION;
-        return ReadBlockNumber(file.firstBlock + blocks.FindPosition(m_state.savedPosition));
+        return ReadBlockNumber(file.Origin() + blocks.FindPosition(m_state.savedPosition));
     }
     if (!m_state.byBlockNumber)
         return ReadBlockNumber(m_state.blockNumber + 1);

@@ -36,6 +36,38 @@ RecordedFile ExamineFile(const CProject& project, const QString& path)
     return {.path = path, .range = times.range, .blockCount = times.blockCount};
 }
 
+/// Puts the parts of an older file that was continued before and behind the files that were recorded meanwhile.
+void SplitContinuedFiles(const CProject& project, std::vector<RecordedFile>& files)
+{
+    for (std::size_t index = 0; index + 1 < files.size(); ++index) {
+        RecordedFile& file = files[index];
+        const TimeValue other = files[index + 1].range.first;
+        BlockReader blocks;
+        if (other >= file.range.last || !blocks.Open(GetBlockFormat(project, file.path), file.path))
+            continue;
+        const std::int64_t next = blocks.FindTime(other);
+        const std::int64_t end = std::min(file.blocksBefore + file.blockCount, blocks.Count());
+        if (next <= file.blocksBefore || next >= end)
+            continue;
+        // Without a new start, the clock was set back.
+        const BlockBytes block = blocks.ValidBlock(next);
+        const BlockBytes last = blocks.ValidBlock(next - 1);
+        const IndexType indexType = blocks.Format().indexType;
+        const BlockTime start = block.empty() ? BlockTime() : DecodeBlockTime(indexType, block);
+        if (start.time <= other || !start.flags.Has(BlockFlag::SectionStart))
+            continue;
+        RecordedFile rest = file;
+        rest.range.first = start.time;
+        rest.blocksBefore = next;
+        rest.blockCount -= next - file.blocksBefore;
+        file.range.last = last.empty() ? other : DecodeBlockTime(indexType, last).time;
+        file.blockCount -= rest.blockCount;
+        files.insert(std::ranges::upper_bound(files, rest.range.first, {},
+                                              [](const RecordedFile& other) { return other.range.first; }),
+                     std::move(rest));
+    }
+}
+
 /// In time order. The list lags behind a file that is being written, so its size has the last word.
 std::vector<RecordedFile> ListAutoFiles(CProject& project, const QStringList& names)
 {
@@ -56,6 +88,7 @@ std::vector<RecordedFile> ListAutoFiles(CProject& project, const QStringList& na
             files.push_back(std::move(file));
     }
     std::ranges::stable_sort(files, {}, [](const RecordedFile& file) { return file.range.first; });
+    SplitContinuedFiles(project, files);
     return files;
 }
 
@@ -131,8 +164,10 @@ void RecordedDataReader::Refresh()
         return;
 
     // Old files may have been deleted, which renumbers the blocks.
-    const auto current = std::ranges::find(m_files, before.path, &RecordedFile::path);
-    if (current != m_files.end() && current->range.first == before.range.first) {
+    const auto current = std::ranges::find_if(m_files, [&before](const RecordedFile& file) {
+        return file.path == before.path && file.range.first == before.range.first;
+    });
+    if (current != m_files.end()) {
         m_next = std::max<std::int64_t>(m_next + current->firstBlock - before.firstBlock, 0);
         m_section.firstBlock += current->firstBlock - before.firstBlock;
         m_fileIndex = static_cast<int>(current - m_files.begin());
@@ -162,7 +197,7 @@ BlockReader& RecordedDataReader::Probe(const RecordedFile& file)
 std::optional<TimeValue> RecordedDataReader::TimeOfBlock(std::int64_t number)
 {
     const RecordedFile& file = m_files[FileOfBlock(number)];
-    const BlockBytes block = Probe(file).ValidBlock(number - file.firstBlock);
+    const BlockBytes block = Probe(file).ValidBlock(number - file.Origin());
     return block.empty() ? std::nullopt : std::optional(DecodeBlockTime(m_probe.Format().indexType, block).time);
 }
 
@@ -175,8 +210,8 @@ std::int64_t RecordedDataReader::FindTime(TimeValue time)
         if (file.range.last + RepeatedSeconds < time)
             continue;
         if (const std::int64_t number = FindFirstPass(Probe(file), time);
-            number < std::min(m_probe.Count(), file.blockCount))
-            return file.firstBlock + number;
+            number < std::min(m_probe.Count(), file.blocksBefore + file.blockCount))
+            return file.Origin() + std::max(number, file.blocksBefore);
     }
     return BlockCount();
 }
@@ -189,10 +224,10 @@ BlockSpans RecordedDataReader::FindSpans(TimeRange range)
         if (file.range.last < searched.first || file.range.first > searched.last)
             continue;
         BlockReader& blocks = Probe(file);
-        const BlockSpan within{blocks.FindTime(searched.first),
-                               std::min(blocks.FindTime(searched.last), file.blockCount)};
+        const BlockSpan within{std::max(blocks.FindTime(searched.first), file.blocksBefore),
+                               std::min(blocks.FindTime(searched.last), file.blocksBefore + file.blockCount)};
         for (const BlockSpan span : blocks.FindSpans(range.first, std::nextafter(range.last, HUGE_VAL), within))
-            spans.push_back({file.firstBlock + span.first, file.firstBlock + span.end});
+            spans.push_back({file.Origin() + span.first, file.Origin() + span.end});
     }
     return spans;
 }
@@ -223,7 +258,7 @@ void RecordedDataReader::MoveTo(std::int64_t number)
     m_untouched = m_decoded = false;
     m_decoder.ForgetValues();
     m_newFile = true;
-    for (std::int64_t earlier = number - CurrentFile().firstBlock - 1; earlier >= 0 && m_blocks.IsOpen(); --earlier) {
+    for (std::int64_t earlier = number - CurrentFile().Origin() - 1; earlier >= 0 && m_blocks.IsOpen(); --earlier) {
         const BlockBytes block = m_blocks.ValidBlock(earlier);
         if (block.empty())
             continue;
@@ -264,7 +299,7 @@ bool RecordedDataReader::FetchBlock()
             break;
         }
     }
-    m_block = m_blocks.Block(m_next++ - CurrentFile().firstBlock);
+    m_block = m_blocks.Block(m_next++ - CurrentFile().Origin());
     m_atScan = m_untouched = true;
     return true;
 }
@@ -307,7 +342,7 @@ double RecordedDataReader::Step()
         const bool inFile =
             number >= CurrentFile().firstBlock && number < CurrentFile().firstBlock + CurrentFile().blockCount;
         const BlockBytes block =
-            inFile ? Probe(CurrentFile()).ValidBlock(number - CurrentFile().firstBlock) : BlockBytes();
+            inFile ? Probe(CurrentFile()).ValidBlock(number - CurrentFile().Origin()) : BlockBytes();
         return block.empty() ? std::nullopt : std::optional(DecodeBlockTime(Format().indexType, block));
     };
     const auto distance = [&](int offset) -> std::optional<double> {
@@ -385,7 +420,7 @@ std::optional<TimeValue> RecordedDataReader::UpcomingTime()
 
 std::int64_t RecordedDataReader::BlockPosition()
 {
-    return m_fileIndex < 0 ? -1 : m_blocks.Position(BlockNumber() - CurrentFile().firstBlock);
+    return m_fileIndex < 0 ? -1 : m_blocks.Position(BlockNumber() - CurrentFile().Origin());
 }
 
 void RecordedDataReader::FindFormulaNeeds()
@@ -414,12 +449,13 @@ RecordedDataReader::Section RecordedDataReader::SectionOf(std::int64_t number)
     if (number == file.firstBlock)
         return {number, file.range.first};
     if (std::exchange(m_segmentsFile, index) != index)
-        m_segments = GetSegmentIndex(m_project, file.path, file.blockCount);
-    const std::int64_t position = Probe(file).Position(number - file.firstBlock);
+        m_segments = GetSegmentIndex(m_project, file.path, file.blocksBefore + file.blockCount);
+    const std::int64_t position = Probe(file).Position(number - file.Origin());
     const auto after = std::ranges::upper_bound(m_segments, position, {}, &IndexInfo::position);
     if (after == m_segments.begin())
         return {file.firstBlock, file.range.first};
-    return {file.firstBlock + m_probe.FindPosition(std::prev(after)->position), std::prev(after)->time};
+    return {std::max(file.Origin() + m_probe.FindPosition(std::prev(after)->position), file.firstBlock),
+            std::prev(after)->time};
 }
 
 void RecordedDataReader::RestartMathAt(std::int64_t number)
@@ -480,7 +516,7 @@ bool RecordedDataReader::ResumeAtCheckpoint(const Section& first, std::int64_t l
     const std::int64_t number = FindTime(checkpoint->time);
     if (number < first.firstBlock || number > lastBlock || number + 1 >= *m_sought ||
         TimeOfBlock(number) != checkpoint->time ||
-        m_probe.Position(number - m_files[FileOfBlock(number)].firstBlock) != checkpoint->position)
+        m_probe.Position(number - m_files[FileOfBlock(number)].Origin()) != checkpoint->position)
         return false;
     m_exactFrom = std::max(m_exactFrom, checkpoint->time + m_lookBack);
     if (m_decoder.Math().means.empty() && m_decoder.Math().windows.empty()) {

@@ -27,12 +27,16 @@ struct ReadOptions {
     bool evaluate = true;
 };
 
-/// One file of what a reader reads.
+/// One file of what a reader reads, or a part of it: where an older file was continued, others lie between its parts.
 struct RecordedFile {
     QString path;
     TimeRange range;
     std::int64_t firstBlock = 0; ///< counted over all files
     std::int64_t blockCount = 0;
+    std::int64_t blocksBefore = 0; ///< in the same file, which belong to an earlier part
+
+    /// The number that the file's own first block has, or would have.
+    std::int64_t Origin() const { return firstBlock - blocksBefore; }
 };
 
 /// Reads the recorded scans of a project, across automatic files and in either save mode:

@@ -79,7 +79,7 @@ bool StretchReader::ReadScan(std::int64_t number, ScanStretch::Scan& scan)
             return false;
     }
     const BlockFormat& format = m_blocks.Format();
-    const BlockBytes block = m_blocks.Block(number - m_plan.files[m_file].firstBlock);
+    const BlockBytes block = m_blocks.Block(number - m_plan.files[m_file].Origin());
     if (block.empty() || (IsCrcChecked(format) && !HasValidCrc(block)))
         return false;
     const BlockTime stamp = DecodeBlockTime(format.indexType, block);

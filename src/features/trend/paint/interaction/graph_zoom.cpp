@@ -2,9 +2,10 @@
 
 #include "common/numbers/axis_scale.h"
 #include "common/time/clock.h"
+#include "engine/project/dataops/autofiles/auto_file_list.h"
+#include "engine/project/file/file_names.h"
 #include "engine/project/model/project.h"
-#include "engine/project/model/project_locks.h"
-#include "engine/project/model/state/auto_file_state.h"
+#include "engine/project/recording/reading/recorded_data_reader.h"
 #include "features/trend/paint/charts/screen_charts.h"
 #include "features/trend/paint/charts/screen_layout.h"
 #include "features/trend/paint/state/data_sources.h"
@@ -32,6 +33,14 @@ AxisRange KeptInData(const GraphState& state, AxisRange range)
         range = {state.fullRange.end - range.Span(), state.fullRange.end};
     range.start = std::max(range.start, state.fullRange.start);
     return range;
+}
+
+/// From the time on that the range begins with, which may fall between two scans.
+bool HasScans(CProject& project, const QString& file, TimeRange range)
+{
+    const double interval = project.settings.interval.seconds;
+    RecordedDataReader reader(project, {.file = file, .channels = {0}, .evaluate = false});
+    return !reader.FindSpans({range.first - interval, std::max(range.last, range.first + interval)}).empty();
 }
 
 std::optional<AxisRange> BandXRange(const GraphState& state, int x1, int x2)
@@ -297,18 +306,19 @@ void CenterValueAxes(GraphState& state)
 
 bool SelectAutoFileForRange(GraphState& state, TimeRange& range)
 {
-    if (state.timeRangeMode != 0 || (range.first >= state.startTime && range.first <= state.endTime))
+    if (state.timeRangeMode != 0)
         return false;
-    AFInfo file;
-    {
-        const std::scoped_lock lock(AutoFileListLock());
-        const std::vector<AFInfo>& files = state.project.autoFiles.list;
-        const auto holder = std::ranges::find_if(
-            files, [&](const AFInfo& each) { return range.first >= each.firstTime && range.first <= each.lastTime; });
-        if (holder == files.end())
-            return false;
-        file = *holder;
-    }
+    std::vector<AFInfo> holders = CopyAutoFileList(state.project);
+    std::erase_if(holders, [&](const AFInfo& each) {
+        return IsSamePath(each.path, state.currentFile) || range.first < each.firstTime || range.first > each.lastTime;
+    });
+    const bool isInShownFile = range.first >= state.startTime && range.first <= state.endTime;
+    if (holders.empty() || (isInShownFile && HasScans(state.project, state.currentFile, range)))
+        return false;
+    // An older file that was continued spans those that were recorded meanwhile.
+    const AFInfo file = *std::ranges::max_element(holders, {}, &AFInfo::firstTime);
+    if (isInShownFile && !HasScans(state.project, file.path, range))
+        return false;
     const auto index = static_cast<int>(state.autoFiles.Paths().indexOf(file.path));
     if (index < 0 || state.compareMode || state.dafEditMode || !SelectAutoFile(state, AutoFileStep::Index, index))
         return false;
