@@ -109,6 +109,7 @@ void StartProject(CProject& project, Command command)
             options.Clear(StartOption::KeepAutoFile);
         project.autoFiles.number = std::max(LeadingInt(lines[0]), -1);
         project.autoFiles.nextName = lines[2];
+        project.autoFiles.lastChangeTime = 0; // counts from the start, as where the client has asked
         if (const double interval = LeadingDouble(lines.value(3)); interval > 0)
             project.autoFiles.intervalSeconds = interval;
     }

@@ -254,12 +254,14 @@ StartResult PrepareRecording(CProject& project, StartOptions options)
     // A project that was just opened does not know its current file yet.
     const bool keepsFile = options.Has(StartOption::KeepAutoFile);
     project.autoFiles.skipContinueQuestion = silent;
-    if ((!keepsFile || project.autoFiles.onlineName.IsEmpty()) &&
-        InitAutoFile(project, keepsFile ? AutoFileStart::Continue : AutoFileStart::Ask) != AutoFileResult::Done)
-        return FailWithTrace("InitAutoFile failed");
+    AutoFileResult series = AutoFileResult::Done;
+    if (!keepsFile || project.autoFiles.onlineName.IsEmpty())
+        series = InitAutoFile(project, keepsFile ? AutoFileStart::Continue : AutoFileStart::Ask);
     TraceMarker(project, "PM21");
-    if (IsSeriesExhausted(project))
-        return Refuse("The autofiles have reached their end number.", silent);
+    if (series == AutoFileResult::SeriesEnded || (series == AutoFileResult::Done && IsSeriesExhausted(project)))
+        return Refuse(SeriesEndedMessage, silent);
+    if (series != AutoFileResult::Done)
+        return FailWithTrace("InitAutoFile failed");
     MakeOnlineDataPath(project);
     TraceMarker(project, "PM22");
     SetReductionTimeBase(project);

@@ -107,6 +107,20 @@ bool ReturnProjectHome(CProject& project)
     return true;
 }
 
+void ListWrittenFile(CProject& project, const QString& path, TimeValue lastScanTime)
+{
+    const std::scoped_lock lock(AutoFileListLock());
+    std::vector<AFInfo>& list = project.autoFiles.list;
+    const auto entry = std::find_if(list.rbegin(), list.rend(), [&path](const AFInfo& file) {
+        return file.path.compare(path, Qt::CaseInsensitive) == 0;
+    });
+    if (entry == list.rend() || entry->scanCount != 0)
+        return;
+    entry->scanCount = 1; // at least; who needs the number looks into the file
+    entry->lastTime = std::max(entry->lastTime, lastScanTime);
+    project.autoFiles.listUpdateTime = GetLocalTimeSeconds();
+}
+
 bool NoteDataWritten(CProject& project, TimeValue lastScanTime)
 {
     const std::unique_lock dataLock(DataFileLock(), std::try_to_lock);

@@ -15,6 +15,8 @@ bool MoveProjectToAlternative(CProject& project);
 /// Adds what was recorded in the alternative saving directory to the project's home, and moves it back there.
 bool ReturnProjectHome(CProject& project);
 
+/// From its first scan on, an automatic file is one that the windows can show.
+void ListWrittenFile(CProject& project, const QString& path, TimeValue lastScanTime);
 /// Brings the project's knowledge of its data files up to date. False when that has to wait.
 bool NoteDataWritten(CProject& project, TimeValue lastScanTime);
 /// Asks for the next automatic file when the project's has reached its size.

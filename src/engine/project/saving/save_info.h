@@ -25,6 +25,8 @@ enum class SaveKind : std::int32_t {
     ThermalImages = 10,
     AlarmBackup = 11,
     DeleteFile = 12, ///< Carries no data.
+    /// For thermal images: the path is a folder, and the data are the names of data files, joined by slashes.
+    DeleteImages = 13,
 };
 
 enum class SaveFlag : std::uint32_t {

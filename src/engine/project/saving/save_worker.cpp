@@ -114,6 +114,15 @@ void RemoveImages(const QString& dataFile)
         RemoveFile(image);
 }
 
+void RemoveImages(const QueuedSave& request)
+{
+    const IRImageFolder images(request.path);
+    for (const QString& dataFile : QString::fromUtf8(request.data).split(u'/')) {
+        for (const QString& image : images.FilesOf(dataFile))
+            RemoveFile(image);
+    }
+}
+
 /// Another run may have recorded into the file, or the user have restored it. What cannot be read may be later, too.
 bool HoldsLaterScans(const CProject& project, const QString& path, const ReplacedFile& file)
 {
@@ -223,6 +232,10 @@ SaveWorker::Outcome SaveWorker::Attempt(QueuedSave& request, CProject* project)
 {
     if (request.kind == SaveKind::DeleteFile)
         return Delete(request);
+    if (request.kind == SaveKind::DeleteImages) {
+        RemoveImages(request);
+        return Outcome::Done;
+    }
     if (project)
         FollowProject(request, *project);
     // Nobody else waits for a drive that may only have to wake up.
@@ -378,6 +391,7 @@ void SaveWorker::NoteSuccess(const QueuedSave& request, CProject* project)
         m_replaced.Remove(request.path);
         project->saving.writeError = WriteErrorState::None;
         m_writtenProjects[project] = {request.owner, request.lastScanTime};
+        ListWrittenFile(*project, request.path, request.lastScanTime);
     } else if (request.kind == SaveKind::AuditTrail) {
         m_auditErrorReported &= m_alternative.IsAuditFallback();
     } else {

@@ -41,19 +41,25 @@ bool RecordsImages(const CProject& project, const ScanDeviceEntry& entry)
 
 QStringList ListIRImageFiles(const QString& dataFile)
 {
-    const QString base = GetFileBaseName(dataFile);
-    QString single;
+    return IRImageFolder(GetFileDirectory(dataFile)).FilesOf(dataFile);
+}
+
+IRImageFolder::IRImageFolder(const QString& folder)
+{
+    for (const FoundFile& file : ListFiles(folder, QStringLiteral("*") + ThermalFileExtension, false))
+        m_files.insert(GetFileBaseName(file.path).toLower(), file.path);
+}
+
+QStringList IRImageFolder::FilesOf(const QString& dataFile) const
+{
+    const QString base = GetFileBaseName(dataFile).toLower();
+    if (const auto single = m_files.find(base); single != m_files.end())
+        return {*single};
     QStringList ofDevices;
-    for (const FoundFile& file :
-         ListFiles(GetFileDirectory(dataFile), QStringLiteral("*") + ThermalFileExtension, false)) {
-        const QString name = GetFileBaseName(file.path);
-        if (name.compare(base, Qt::CaseInsensitive) == 0)
-            single = file.path;
-        else if (name.startsWith(base + DeviceMark, Qt::CaseInsensitive))
-            ofDevices.append(file.path);
-    }
-    ofDevices.sort();
-    return single.isEmpty() ? ofDevices : QStringList(single);
+    const QString start = base + DeviceMark;
+    for (auto file = m_files.lowerBound(start); file != m_files.end() && file.key().startsWith(start); ++file)
+        ofDevices.append(*file);
+    return ofDevices;
 }
 
 void AssignIRImageFiles(CProject& project, ImageFileChange change)

@@ -2,6 +2,7 @@
 
 // The files in which a project records the images of its thermal cameras, named after its data files.
 
+#include <QMap>
 #include <QStringList>
 
 class CProject;
@@ -9,6 +10,17 @@ struct ScanDeviceEntry;
 
 /// The image files that belong to a data file. Any thread.
 QStringList ListIRImageFiles(const QString& dataFile);
+
+/// The same for many data files of a folder, which is read only once.
+class IRImageFolder {
+public:
+    explicit IRImageFolder(const QString& folder);
+
+    QStringList FilesOf(const QString& dataFile) const;
+
+private:
+    QMap<QString, QString> m_files; ///< by their names in lower case, without the extension
+};
 
 /// The images of that device get a file of their own in this project.
 bool RecordsImages(const CProject& project, const ScanDeviceEntry& entry);

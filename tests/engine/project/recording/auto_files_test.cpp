@@ -1,6 +1,7 @@
 #include "common/files/crc_trailer.h"
 #include "common/strings/identifiers.h"
 #include "engine/project/dataops/autofiles/auto_file_list.h"
+#include "engine/project/dataops/autofiles/auto_file_steps.h"
 #include "engine/project/file/follow_up_files.h"
 #include "engine/project/model/state/recorded_data.h"
 #include "engine/project/recording/autofiles/auto_file_scan.h"
@@ -311,9 +312,9 @@ TEST_P(AutoFiles, AWrappedSeriesGoesOnBehindItsNewestFileAndAnUnwrappedOneReplac
 
     settings.endNumber = 9;
     project->run.state.Set(RunState::Measuring);
-    Record(331, 1);
+    Record(361, 1);
     EXPECT_EQ(ScansIn("00003"), Numbers(120, 60));
-    EXPECT_EQ(ScansIn("00005"), Numbers(331, 1));
+    EXPECT_EQ(ScansIn("00005"), Numbers(361, 1));
 }
 
 TEST_P(AutoFiles, Fixpoints)
@@ -322,6 +323,7 @@ TEST_P(AutoFiles, Fixpoints)
         FixpointPeriod period;
         int hour;
         std::vector<int> changes; ///< hours since Tuesday 13:00
+        int minute = 0;
     };
     settings.triggers = AutoFileTrigger::Fixpoint;
     settings.fixpointWeekday = 3;
@@ -332,10 +334,12 @@ TEST_P(AutoFiles, Fixpoints)
                                               {FixpointPeriod::TwelveHourly, 0, {11, 23, 35}},
                                               {FixpointPeriod::Daily, 14, {1, 25, 49}},
                                               {FixpointPeriod::Daily, 6, {17, 41, 65}},
+                                              {FixpointPeriod::Daily, 23, {11, 35, 59}, 59},
                                               {FixpointPeriod::Weekly, 6, {41, 209}},
                                               {FixpointPeriod::Monthly, 0, {179}}}) {
         settings.fixpointPeriod = each.period;
         settings.fixpointHour = each.hour;
+        settings.fixpointMinute = each.minute;
         Begin(start);
         std::vector<int> changes;
         for (int half = 0; half < 600 && changes.size() < 3; ++half) {
@@ -345,6 +349,105 @@ TEST_P(AutoFiles, Fixpoints)
         }
         EXPECT_EQ(changes, each.changes);
     }
+}
+
+TEST_P(AutoFiles, AChangeForAnotherReasonDoesNotTakeTheFixpointsPlace)
+{
+    settings.triggers = AutoFileTrigger::Fixpoint;
+    settings.fixpointPeriod = FixpointPeriod::Daily;
+    settings.fixpointHour = 14;
+    Begin();
+    constexpr int Fixpoint = 3600 - 5 * 60 - 9;
+    project->run.jobs.Set(ProjectJob::ChangeAutoFile);
+    Record(Fixpoint - 5, 10);
+    EXPECT_EQ(ScansIn("00003"), Numbers(Fixpoint, 5));
+    // The end of summer time comes to it again.
+    Record(Fixpoint - 3600 + 5, 3600);
+    EXPECT_THAT(NamesOnDisk(), ElementsAre("00002", "00003"));
+}
+
+TEST_P(AutoFiles, AComputerThatRestartsEveryDayBeginsItsFilesInTime)
+{
+    settings.fixpointPeriod = FixpointPeriod::Daily;
+    settings.fixpointHour = 23;
+    settings.intervalMinutes = 0;
+    settings.intervalDays = 1;
+    settings.filesToKeep = 2;
+    for (const AutoFileTrigger trigger : {AutoFileTrigger::Interval, AutoFileTrigger::Fixpoint}) {
+        settings.triggers = trigger;
+        constexpr int Day = 86400;
+        for (const int start : {0, 1000, Day, 2 * Day, 3 * Day, 4 * Day}) {
+            project->run.state.Clear(RunState::Measuring);
+            clock.Set(Start + start);
+            if (start == 0)
+                Prepare();
+            else
+                ASSERT_EQ(InitAutoFile(*project, AutoFileStart::Continue), AutoFileResult::Done);
+            project->run.state.Set(RunState::Measuring);
+            project->run.startTime = Start + start;
+            Record(start, 3);
+        }
+        EXPECT_THAT(NamesOnDisk(), ElementsAre("00003", "00004", "00005"));
+        for (const QString& name : QDir(TestFolder()).entryList({"Plant~*"}, QDir::Files))
+            QFile::remove(TestPath(name));
+        project->autoFiles.list.clear();
+    }
+}
+
+TEST_P(AutoFiles, AnOlderRecordThatWasContinuedHidesNothing)
+{
+    settings.triggers = {};
+    ScriptedPrompts user;
+    Begin();
+    Record(0, 10);
+    project->run.jobs.Set(ProjectJob::ChangeAutoFile);
+    Record(10, 10);
+    for (const int first : {30, 50}) {
+        project->run.state.Clear(RunState::Measuring);
+        chosenNumber = first == 30 ? 1 : 2;
+        user.answers = {REQ_YES};
+        ASSERT_EQ(InitAutoFile(*project), AutoFileResult::Done);
+        project->run.state.Set(RunState::Measuring);
+        Record(first, 10, static_cast<int>(BlockFlag::SectionStart));
+    }
+    EXPECT_EQ(ScansIn("00001").size(), 20u);
+    EXPECT_EQ(ScansIn("00002").size(), 20u);
+
+    std::vector<int> expected = Numbers(0, 20);
+    for (const int first : {30, 50})
+        std::ranges::copy(Numbers(first, 10), std::back_inserter(expected));
+    EXPECT_EQ(ReadScanNumbers(), expected);
+    RecordedDataReader reader(*project);
+    for (const int scan : expected) {
+        ASSERT_TRUE(reader.SeekTime(Start + scan) && reader.Next());
+        EXPECT_EQ(reader.Value(0).value, scan);
+    }
+    ASSERT_TRUE(reader.SeekTime(Start + 30) && reader.Previous());
+    EXPECT_EQ(reader.Value(0).value, 19);
+    EXPECT_EQ(ReadScanNumbers({.range = TimeRange{Start + 12, Start + 14}}), Numbers(10, 10));
+    EXPECT_EQ(FindDataTimeRange(*project, Start + 15, Start + 34), 10);
+}
+
+TEST_P(AutoFiles, TheFileBeingRecordedCanBeReachedFromItsFirstScanOn)
+{
+    Begin();
+    Record(0, 60);
+    UpdateDataFileInfo(*project);
+    AutoFileBrowser browser(*project);
+    browser.RefreshAutoFileList();
+    const QString first = TestPath("Plant~00001.dat");
+    EXPECT_FALSE(browser.CanStep(AutoFileStep::Next, first));
+    clock.Set(Start + 60);
+    Assemble(Start + 60, {{0, 1}});
+    SaveData(*project);
+    UpdateDataFileInfo(*project); // which the change asks for, before the scan is on the disk
+    browser.RefreshAutoFileList();
+    EXPECT_FALSE(browser.CanStep(AutoFileStep::Next, first));
+    clock.Advance(1);
+    Flush();
+    browser.RefreshAutoFileList();
+    EXPECT_TRUE(browser.CanStep(AutoFileStep::Next, first));
+    EXPECT_EQ(browser.Step(AutoFileStep::Last, first), TestPath("Plant~00002.dat"));
 }
 
 TEST_P(AutoFiles, ACorrectionOfTheClockBySecondsRepeatsNoChange)

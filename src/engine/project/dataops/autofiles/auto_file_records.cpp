@@ -2,7 +2,9 @@
 
 #include "common/busy.h"
 #include "common/connector.h"
+#include "common/files/file_listing.h"
 #include "common/files/files.h"
+#include "common/files/paths.h"
 #include "common/log/guarded.h"
 #include "common/texts.h"
 #include "engine/audit/audit_trail.h"
@@ -12,6 +14,7 @@
 #include "engine/project/dataops/copying/range_copy.h"
 #include "engine/project/dataops/data_operations.h"
 #include "engine/project/dataops/deleting/data_archive.h"
+#include "engine/project/dataops/file_parts.h"
 #include "engine/project/dataops/project_files.h"
 #include "engine/project/dataops/texts.h"
 #include "engine/project/file/file_names.h"
@@ -28,9 +31,13 @@
 #include "engine/project/recording/reading/data_file_state.h"
 #include "engine/project/thermal/image_file_names.h"
 
+#include <QHash>
+
 #include <algorithm>
 
 namespace {
+
+constexpr std::size_t RecordsWorthProgress = 20;
 
 /// A network folder does not show a server's lock, nor does its view know the present file. That was written last, by a
 /// list that was just made.
@@ -45,21 +52,32 @@ bool IsBeingRecorded(const CProject& project, const AFInfo& record)
            std::ranges::none_of(list, [&](const AFInfo& other) { return other.fileTime > own->fileTime; });
 }
 
-bool DeleteRecord(CProject& project, const AFInfo& record)
+/// What lies beside the records. To ask for each of them whether it has such files means to read the whole folder.
+struct RecordFolder {
+    explicit RecordFolder(const QString& folder) : images(folder)
+    {
+        for (const FoundFile& file : ListFiles(folder, "*.idx", false))
+            indexes.insert(GetFileBaseName(file.path).toLower(), file.path);
+    }
+
+    IRImageFolder images;
+    QHash<QString, QString> indexes; ///< by their names in lower case, without the extension
+};
+
+bool DeleteRecord(CProject& project, const AFInfo& record, const RecordFolder& folder)
 {
     if (IsBeingRecorded(project, record)) {
         ShowMessage(text::AcquisitionInProgress);
         return false;
     }
     const std::optional<QString> archive = BackupDataFile(project, record.path);
-    const QStringList images = ListIRImageFiles(record.path);
-    if (archive)
-        RemoveDataFileWithIndex(record.path);
-    if (!archive || FileExists(record.path)) {
+    if (!archive || (RemoveFile(record.path) != FILE_OK && FileExists(record.path))) {
         ShowMessage(text::OperationFailed, PromptIcon::Error);
         return false;
     }
-    for (const QString& image : images)
+    if (const QString index = folder.indexes.value(GetFileBaseName(record.path).toLower()); !index.isEmpty())
+        RemoveFile(index);
+    for (const QString& image : folder.images.FilesOf(record.path))
         RemoveFile(image);
     TheAuditTrail().LogProjectAction(AuditAction::DataDeleted, &project,
                                      {"AutoFile: " + GetFileTitleAfterTilde(record.path, false) + " --> " + *archive});
@@ -82,15 +100,20 @@ bool PrepareTarget(CProject& target, const CProject& source, const QString& path
 }
 
 /// Block by block, so that the torn end of one file cannot put those after it out of step.
-bool JoinRecords(const CProject& source, const CProject& target, const std::vector<AFInfo>& records)
+bool JoinRecords(CProject& source, const CProject& target, const std::vector<AFInfo>& records)
 {
-    BusyWindow progress(text::MergingAutoFiles, static_cast<double>(records.size()));
+    QStringList files;
+    for (const AFInfo& record : records)
+        files << record.path;
+    const std::vector<FilePart> parts = OrderFileParts(source, files);
+    BusyWindow progress(text::MergingAutoFiles, static_cast<double>(parts.size()));
     RangeCopy copy{
         .sourceFile = {}, .targetFile = MakeSubDataFileName(target.files.path, {}), .flags = CopyFlag::NoBusyWindow};
-    for (std::size_t done = 0; done < records.size(); ++done) {
+    for (std::size_t done = 0; done < parts.size(); ++done) {
         if (done > 0 && !progress.Update(static_cast<double>(done)))
             break;
-        copy.sourceFile = records[done].path;
+        copy.sourceFile = parts[done].file;
+        copy.blocks = parts[done].blocks;
         if (CopyDataRange(source, target, copy) == CopyResult::Failed)
             return false;
         copy.flags.Set(CopyFlag::Append);
@@ -116,8 +139,14 @@ bool DeleteAutoFileRecords(CProject& project, const std::vector<AFInfo>& records
     if (project.remote.runsOnServer)
         ScanAutoFiles(project);
     bool deleted = true;
+    std::optional<BusyWindow> progress;
+    if (records.size() > RecordsWorthProgress)
+        progress.emplace(text::OperationInProgress, static_cast<double>(records.size()));
+    const RecordFolder folder(GetFileDirectory(GetDataBasePath(project)));
     for (auto record = records.rbegin(); record != records.rend(); ++record) {
-        deleted = DeleteRecord(project, *record) && deleted;
+        if (progress && !progress->Update(static_cast<double>(record - records.rbegin())))
+            break;
+        deleted = DeleteRecord(project, *record, folder) && deleted;
         Connected<ResourceAnalyses>().InvalidateRADataPoints(project, record->firstTime, record->lastTime);
     }
 
@@ -132,11 +161,10 @@ bool DeleteAutoFileRecords(CProject& project, const std::vector<AFInfo>& records
     return deleted;
 }
 
-bool CombineAutoFileRecords(CProject& project, std::vector<AFInfo> records, const QString& targetPath)
+bool CombineAutoFileRecords(CProject& project, const std::vector<AFInfo>& records, const QString& targetPath)
 {
     const ProjectUse use(project);
     WaitForQueuedData(project);
-    std::ranges::stable_sort(records, {}, &AFInfo::firstTime);
     std::shared_ptr<CProject> target = CreateProject(OpenKind::Hidden);
     const bool combined = Guarded("PDDialog::OnPdoAfMerge", [&] {
         return PrepareTarget(*target, project, targetPath) && JoinRecords(project, *target, records);

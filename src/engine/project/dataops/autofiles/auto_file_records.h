@@ -18,4 +18,4 @@ bool DeleteAutoFileRecords(CProject& project, const std::vector<AFInfo>& records
 
 /// Makes a project with the same settings whose one data file holds the records in time order. Cancelling keeps what
 /// was joined so far.
-bool CombineAutoFileRecords(CProject& project, std::vector<AFInfo> records, const QString& targetPath);
+bool CombineAutoFileRecords(CProject& project, const std::vector<AFInfo>& records, const QString& targetPath);

@@ -26,12 +26,15 @@
 #include "engine/project/model/state/scan_history.h"
 #include "engine/project/recording/autofiles/series_order.h"
 #include "engine/project/recording/format/data_file_index.h"
+#include "engine/project/recording/reading/clock_set_back.h"
 #include "engine/project/recording/writing/save_data.h"
 #include "engine/project/runtime/printouts.h"
 #include "engine/project/runtime/scheduled_jobs.h"
 #include "engine/project/saving/save_manager.h"
 #include "engine/project/scan/daf_buffers.h"
 #include "engine/project/thermal/image_file_names.h"
+
+#include <QSet>
 
 #include <algorithm>
 #include <cmath>
@@ -61,35 +64,33 @@ TimeValue WholeSeconds(TimeValue time)
     return std::floor(time + ScanTimeTolerance);
 }
 
-int MinuteOfDay(const TimeFields& fields)
+/// The latest fixpoint up to then.
+TimeValue LastFixpoint(const AutoFileSettings& settings, TimeValue time)
 {
-    return fields.hour * (SecondsPerHour / SecondsPerMinute) + fields.minute;
-}
-
-bool HasPassedFixpoint(const AutoFileSettings& settings, TimeValue lastChange, TimeValue start, TimeValue now)
-{
-    const TimeFields before = SplitTimeValue(lastChange);
-    const TimeFields current = SplitTimeValue(now);
-    const int fixpoint = MinuteOfDay({.hour = settings.fixpointHour, .minute = settings.fixpointMinute});
-    const bool startedBeforeIt = WholeSeconds(lastChange) == WholeSeconds(start) && MinuteOfDay(before) < fixpoint;
-    const bool isOtherDay = TruncateToDay(lastChange) != TruncateToDay(now);
-    const bool isOtherHour = isOtherDay || before.hour != current.hour;
-    const bool isDueToday = (isOtherDay || startedBeforeIt) && MinuteOfDay(current) >= fixpoint;
+    const TimeValue day = TruncateToDay(time);
+    const auto everyHours = [&](int hours) {
+        const double step = hours * SecondsPerHour;
+        return day + std::floor((time - day) / step) * step;
+    };
+    const int timeOfDay = settings.fixpointHour * SecondsPerHour + settings.fixpointMinute * SecondsPerMinute;
+    const TimeValue daily = TruncateToDay(time - timeOfDay) + timeOfDay;
     switch (settings.fixpointPeriod) {
     case FixpointPeriod::Hourly:
-        return isOtherHour;
+        return everyHours(1);
     case FixpointPeriod::SixHourly:
-        return isOtherHour && current.hour % 6 == 0;
+        return everyHours(6);
     case FixpointPeriod::TwelveHourly:
-        return isOtherHour && current.hour % 12 == 0;
+        return everyHours(12);
     case FixpointPeriod::Daily:
-        return isDueToday;
-    case FixpointPeriod::Weekly:
-        return isDueToday && GetWeekdayIndex(now) == settings.fixpointWeekday;
-    case FixpointPeriod::Monthly:
-        return before.month != current.month;
+        return daily;
+    case FixpointPeriod::Weekly: {
+        const int daysAgo = (GetWeekdayIndex(daily) - settings.fixpointWeekday + DaysPerWeek) % DaysPerWeek;
+        return daily - static_cast<double>(daysAgo) * SecondsPerDay;
     }
-    return false;
+    case FixpointPeriod::Monthly:
+        return day - (SplitTimeValue(time).day - 1.0) * SecondsPerDay;
+    }
+    return 0;
 }
 
 bool IsTimeTriggerDue(CProject& project, TimeValue now)
@@ -109,17 +110,19 @@ bool IsTimeTriggerDue(CProject& project, TimeValue now)
     const TimeValue start = project.run.startTime;
     if (files.lastChangeTime == 0)
         files.lastChangeTime = WholeSeconds(start != 0 ? start : now);
-    // A clock that was corrected by seconds comes to the change again. Set back further, it would let the file go on
-    // until it has caught up.
+    // A clock that was corrected by seconds comes to the change again, and the end of summer time to a fixpoint. Set
+    // back further, it would let the file go on until it has caught up.
+    const bool hasInterval = settings.triggers.Has(AutoFileTrigger::Interval);
     const double ahead = files.lastChangeTime - now;
-    if (ahead > ScanTimeTolerance && ahead <= SecondsPerMinute)
+    if (ahead > ScanTimeTolerance && ahead <= (hasInterval ? SecondsPerMinute : RepeatedSeconds))
         return false;
     files.lastChangeTime = std::min(files.lastChangeTime, WholeSeconds(now));
-    if (settings.triggers.Has(AutoFileTrigger::Interval) && project.run.scanCount != 0 &&
+    if (hasInterval && project.run.scanCount != 0 &&
         now - files.lastChangeTime >= files.intervalSeconds - ScanTimeTolerance)
         return true;
+    // A fixpoint may fall between two scans, or into a time without any.
     return settings.triggers.Has(AutoFileTrigger::Fixpoint) &&
-           HasPassedFixpoint(settings, files.lastChangeTime, start, now);
+           LastFixpoint(settings, WholeSeconds(now)) > LastFixpoint(settings, files.lastChangeTime);
 }
 
 /// False when the series has ended.
@@ -149,6 +152,12 @@ void FlushOldFile(CProject& project)
 void QueueDeletion(const QString& path)
 {
     TheSaveManager().SaveData({.kind = SaveKind::DeleteFile, .path = path});
+}
+
+/// Of data files in that folder, which the measurement does not wait to read.
+void QueueImageDeletion(const QString& folder, const QStringList& dataFiles)
+{
+    TheSaveManager().SaveData({.kind = SaveKind::DeleteImages, .path = folder, .data = dataFiles.join(u'/').toUtf8()});
 }
 
 /// Whatever of the earlier file still waits to be written goes with it.
@@ -188,7 +197,7 @@ void DeleteEarlierFileOfName(CProject& project, const QString& newFile)
     DeleteFileAtHome(project, newFile);
     QueueDeletion(MakeDeviceDataFileName(newFile));
     QueueDeletion(ReplaceFileExtension(newFile, ".ZM"));
-    std::ranges::for_each(ListIRImageFiles(newFile), QueueDeletion);
+    QueueImageDeletion(GetFileDirectory(newFile), {GetFileNameOfPath(newFile)});
     const std::scoped_lock lock(AutoFileListLock());
     std::erase_if(project.autoFiles.list, [&](const AFInfo& file) { return IsSamePath(file.path, newFile); });
 }
@@ -244,7 +253,9 @@ QStringList TakeSurplusFiles(CProject& project, const QString& oldFile)
     QStringList surplus;
     for (int index = 0; index < std::ssize(finished) - project.settings.autoFile.filesToKeep; ++index)
         surplus << finished[index].path;
-    std::erase_if(state.list, [&](const AFInfo& file) { return surplus.contains(file.path); });
+    // A series may have run for years before only its newest files are kept.
+    const QSet<QString> known(surplus.begin(), surplus.end());
+    std::erase_if(state.list, [&](const AFInfo& file) { return known.contains(file.path); });
     if (surplus.contains(state.selected.path, Qt::CaseInsensitive))
         state.selectedIndex = 0;
     return surplus;
@@ -254,7 +265,10 @@ void DeleteOldestFiles(CProject& project, const QString& oldFile)
 {
     if (project.settings.autoFile.filesToKeep <= 0)
         return;
-    for (const QString& path : TakeSurplusFiles(project, oldFile)) {
+    const QStringList surplus = TakeSurplusFiles(project, oldFile);
+    QStringList names;
+    for (const QString& path : surplus) {
+        names << GetFileNameOfPath(path);
         QStringList files{path};
         if (project.settings.format.saveMode == SaveMode::ChangedValues)
             files.append(MakeDeviceDataFileName(path));
@@ -263,9 +277,9 @@ void DeleteOldestFiles(CProject& project, const QString& oldFile)
             QueueReplacement(project, path);
             std::for_each(files.begin() + 1, files.end(), QueueDeletion);
         }
-        for (const QString& imageFile : ListIRImageFiles(path))
-            QueueDeletion(imageFile);
     }
+    if (!surplus.isEmpty())
+        QueueImageDeletion(GetFileDirectory(surplus.front()), names);
 }
 
 /// The file that a change has closed.
@@ -402,11 +416,7 @@ void DeleteSecondCopy(const CProject& project, const QString& dataFile)
     const QString copy = MakeCompanionFileName(GetAdditionalSaveName(project), dataFile);
     QueueReplacement(project, copy);
     QueueDeletion(MakeDeviceDataFileName(copy));
-    // The copy may have outlived its file. But the measurement does not wait for its drive, and replaces it anyway.
-    const QString folder = GetFileDirectory(copy);
-    for (const QString& image :
-         ListIRImageFiles(IsUserInterfaceThread() ? ReplaceFileDirectory(dataFile, folder) : dataFile))
-        QueueDeletion(ReplaceFileDirectory(image, folder));
+    QueueImageDeletion(GetFileDirectory(copy), {GetFileNameOfPath(dataFile)});
 }
 
 void DeleteFileAtHome(const CProject& project, const QString& dataFile)

@@ -32,9 +32,12 @@ enum class AutoFileStart {
     Continue,
 };
 
+inline constexpr char SeriesEndedMessage[] = "The autofiles have reached their end number.";
+
 enum class AutoFileResult {
-    Cancelled = -1, ///< in the dialog for the number
-    Failed = 0,     ///< or cancelled when asked whether to append
+    SeriesEnded = -2, ///< It stops at its end number, and nobody was to be asked.
+    Cancelled = -1,   ///< in the dialog for the number
+    Failed = 0,       ///< or cancelled when asked whether to append
     Done = 1,
 };
 

@@ -31,6 +31,7 @@ struct Series {
     QString currentName;
     int current = 0;
     int highest = 0;
+    TimeValue begin = 0; ///< of the current file; 0 while a project is running
 };
 
 std::optional<Series> FindSeries(CProject& project)
@@ -43,6 +44,7 @@ std::optional<Series> FindSeries(CProject& project)
     if (!project.IsMeasuring() || series.currentName.isEmpty()) {
         const AFInfo last = FindLastWritten(project, list).value_or(list.front());
         series.currentName = last.name;
+        series.begin = last.firstTime;
         if (CompleteRecordedOrder(project, list, last))
             DoLongWork("Saving data...", BusyFlag::NoCancel, [&](const WorkReport&) { SaveAFInfo(project); });
     }
@@ -154,6 +156,13 @@ void PassNextFilesOfCopy(CProject& project)
     MakeOnlineDataPath(project);
 }
 
+/// A start that nobody is asked about would replace the first file of a series that stops at its end.
+bool HasEnded(const AutoFileSettings& settings, const Series& series, bool mayAsk)
+{
+    return !mayAsk && settings.stopAtEnd && settings.restart == AutoFileRestart::CreateNewFile &&
+           series.current >= settings.endNumber;
+}
+
 AutoFileResult StartExtendedSeries(CProject& project, AutoFileStart start)
 {
     const auto series = start == AutoFileStart::NewSeries ? std::nullopt : FindSeries(project);
@@ -161,6 +170,8 @@ AutoFileResult StartExtendedSeries(CProject& project, AutoFileStart start)
     const bool keepsFile = start == AutoFileStart::Continue && !project.autoFiles.onlineName.IsEmpty();
     const bool silent = series && ContinuesSilently(project, start);
     const bool mayAsk = !std::exchange(project.autoFiles.skipContinueQuestion, false);
+    if (series && !silent && HasEnded(project.settings.autoFile, *series, mayAsk))
+        return AutoFileResult::SeriesEnded;
     const std::optional<int> number = !series  ? project.settings.autoFile.startNumber
                                       : silent ? series->current
                                                : ChooseNumber(project.settings.autoFile, *series, mayAsk);
@@ -173,6 +184,9 @@ AutoFileResult StartExtendedSeries(CProject& project, AutoFileStart start)
     if (start == AutoFileStart::NewSeries)
         BeginBehindEarlierSeries(project);
     if (silent) {
+        // Or a computer that restarts every day would never begin the next file.
+        if (!project.IsMeasuring())
+            project.autoFiles.lastChangeTime = std::floor(series->begin);
         if (!keepsFile)
             PassNextFilesOfCopy(project);
         return AutoFileResult::Done;
@@ -185,7 +199,7 @@ AutoFileResult ChooseFirstFile(CProject& project, AutoFileStart start)
 {
     const AutoFileMode mode = project.settings.autoFile.mode;
     SetAutoFileIntervalPeriod(project);
-    if (!project.IsMeasuring())
+    if (!project.IsMeasuring() || project.run.condition.Has(ProjectState::RecordingStopped))
         project.autoFiles.lastChangeTime = 0;
     if (mode == AutoFileMode::Standard) {
         project.autoFiles.nextName = MakeAutoFilePeriodName(project, GetLocalTimeSeconds());

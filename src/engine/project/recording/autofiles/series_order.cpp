@@ -191,9 +191,9 @@ void SortByAge(std::vector<AFInfo>& files, const QStringList& recordedOrder, con
 {
     // What has a later date was recorded before the clock was put right. By an hour, summer time has ended.
     const TimeValue latest = GetLocalTimeSeconds() + 2.0 * SecondsPerHour;
-    std::ranges::stable_sort(files, {}, [&](const AFInfo& file) {
-        return std::tuple(IsSamePath(file.path, newest), file.lastTime <= latest, file.lastTime);
-    });
+    std::ranges::stable_sort(files, {},
+                             [&](const AFInfo& file) { return std::pair(file.lastTime <= latest, file.lastTime); });
+    std::ranges::stable_partition(files, [&](const AFInfo& file) { return !IsSamePath(file.path, newest); });
     if (numbered && !files.empty() && IsSamePath(files.back().path, newest))
         PlaceNumbersBeforeLast(files);
     RecordedOrder(recordedOrder).Sort(files);
