@@ -2,6 +2,7 @@
 
 #include "common/files/files.h"
 #include "engine/project/daf/daf_limits.h"
+#include "engine/project/dataops/autofiles/auto_file_list.h"
 #include "engine/project/model/state/event_state.h"
 #include "engine/project/recording/autofiles/auto_file_scan.h"
 #include "engine/project/recording/reading/recorded_data_reader.h"
@@ -10,6 +11,7 @@
 #include "features/trend/paint/curves/recorded_alarms.h"
 #include "features/trend/paint/curves/recorded_source.h"
 #include "features/trend/paint/interaction/graph_cursors.h"
+#include "features/trend/paint/interaction/graph_zoom.h"
 #include "features/trend/paint/output/trend_export.h"
 #include "features/trend/paint/state/data_sources.h"
 #include "features/value_windows/paint/numeric/num_records.h"
@@ -498,6 +500,23 @@ TEST_F(RecordedTrend, StepsThroughAutoFilesAndOutlivesTheirLoss)
     Redraw();
     EXPECT_TRUE(state.dataFileMissing);
     EXPECT_FALSE(SelectAutoFile(state, AutoFileStep::Last));
+}
+
+TEST_F(RecordedTrend, ZoomsToATimeThatAContinuedOlderFileSpans)
+{
+    ASSERT_NO_FATAL_FAILURE(RecordSeries());
+    const std::vector<AFInfo> files = CopyAutoFileList(*project);
+    WriteTestFile(files[0].path, ReadTestFile(files[0].path) + ReadTestFile(files[2].path));
+    QFile::remove(files[2].path);
+    ASSERT_EQ(ScanAutoFiles(*project), 2);
+    Open();
+    ASSERT_TRUE(SelectAutoFile(state, AutoFileStep::First));
+    ZoomToTimes(state, {Start + 210, Start + 220});
+    EXPECT_EQ(state.currentFile, files[0].path);
+    ZoomToTimes(state, {Start + 140, Start + 160});
+    EXPECT_EQ(state.currentFile, files[1].path);
+    Redraw();
+    EXPECT_TRUE(Shows(ColorOf(0), 150, 25));
 }
 
 TEST_F(RecordedTrend, DrawsARangeAcrossAutoFiles)
