@@ -53,7 +53,8 @@ bool Fires(const ScheduleEntry& entry, TimeValue now, const TimeFields& fields, 
     case ScheduleKind::Weekly:
         return GetWeekdayIndex(planned) == entry.day;
     case ScheduleKind::Monthly:
-        return SplitTimeValue(planned).day - 1 == entry.day;
+        // A day that the month lacks is its last one.
+        return SplitTimeValue(planned).day == std::min(entry.day + 1, GetDaysInMonth(planned));
     default:
         return false;
     }

@@ -13,6 +13,7 @@
 
 #include <QRegularExpression>
 
+#include <array>
 #include <charconv>
 #include <numeric>
 
@@ -20,25 +21,37 @@ namespace {
 
 constexpr QChar AsksUser = u'?';
 
+/// One kind of channels of a line that has a price.
+struct RunningCharge {
+    double charged = 0; ///< the consumption that the costs cover
+    double price = 0;   ///< since then
+};
+
 /// A measurement group while it is computed.
 struct ReportLine {
+    struct Place {
+        std::size_t index; ///< among the channels of the whole report
+        bool isCounter;
+    };
+
     const RAReportItemInfo& item;
     const ConsumptionCostsTypeInfo* costType = nullptr;
-    std::vector<std::size_t> places = {}; ///< of its channels among those of the whole report
+    std::vector<Place> places = {};
     double value = 0;
     double costs = 0;
-    double charged = 0; ///< the consumption that `costs` covers
-    double price = 0;   ///< since then
+    std::array<RunningCharge, 2> charges = {}; ///< of its counters, and of its other channels
 
     QString ValueText() const { return Format("%1.2f", value); }
     QString CostsText(const QString& currency) const { return Format("%1.0f %s", costs, currency); }
 
-    double Sum(std::span<const double> consumption) const
+    /// Of all its channels, or only of its counters or of the others.
+    double Sum(std::span<const double> consumption, std::optional<bool> counters = {}) const
     {
         double sum = 0;
         for (std::size_t place = 0; place < places.size(); ++place) {
-            if (consumption[places[place]] != NoConsumption)
-                sum += item.channels.Factor(place) * consumption[places[place]];
+            const double consumed = consumption[places[place].index];
+            if (consumed != NoConsumption && counters.value_or(places[place].isCounter) == places[place].isCounter)
+                sum += item.channels.Factor(place) * consumed;
         }
         return sum;
     }
@@ -46,14 +59,20 @@ struct ReportLine {
     bool ShowsCosts() const { return !item.costType.isEmpty() || item.formula.contains(u';'); }
 };
 
-/// Charges what was consumed at a price when that price ends.
-void AccumulateTariffCosts(ReportLine& line, TimeValue time, std::span<const double> running, bool flush)
+/// Charges what was consumed at a price when that price ends: for a counter with the first reading after that.
+void AccumulateTariffCosts(ReportLine& line, ConsumptionReport::Moment moment, std::span<const double> running,
+                           ConsumptionReport::Step step)
 {
-    const double price = line.costType->PriceAt(time);
-    if (price == line.price && !flush)
-        return;
-    const double consumed = line.Sum(running);
-    line.costs += (consumed - std::exchange(line.charged, consumed)) * std::exchange(line.price, price);
+    for (const bool counters : {true, false}) {
+        RunningCharge& charge = line.charges[counters ? 0 : 1];
+        const double price = line.costType->PriceAt(counters ? moment.scan : moment.next);
+        if (step == ConsumptionReport::Step::Initial)
+            charge.price = price;
+        if (price == charge.price && step != ConsumptionReport::Step::Flush)
+            continue;
+        const double consumed = line.Sum(running, counters);
+        line.costs += (consumed - std::exchange(charge.charged, consumed)) * std::exchange(charge.price, price);
+    }
 }
 
 /// X and C are the value and the costs of the line itself, with a number those of another; T is the range in seconds.
@@ -123,24 +142,28 @@ public:
 
     bool Compute(bool showProgress)
     {
-        ConsumptionReport consumption{
-            .accumulateCosts = [this](TimeValue time, std::span<const double> running, ConsumptionReport::Step step) {
-                Charge(time, running, step);
-            }};
+        ConsumptionReport consumption{.accumulateCosts = [this](ConsumptionReport::Moment moment,
+                                                                std::span<const double> running,
+                                                                ConsumptionReport::Step step) {
+            for (ReportLine& line : m_lines) {
+                if (line.costType)
+                    AccumulateTariffCosts(line, moment, running, step);
+            }
+        }};
         if (m_report.ignoreCounters.enabled)
             consumption.ignoreCountersUpTo = m_report.ignoreCounters.value;
         std::vector<double> totals;
         if (!ComputeConsumption(m_project, m_range.first, m_range.last, m_channels, totals,
                                 {.showProgress = showProgress, .report = &consumption}))
             return false;
-        for (ReportLine& line : m_lines) {
+        for (ReportLine& line : m_lines)
             line.value = line.Sum(totals);
-            m_grandCosts += line.costs;
-        }
         for (ReportLine& line : m_lines) {
             const LineFormulas formulas = FormulasOf(line.item);
             line.value = Evaluate(formulas.value, line, false).value_or(line.value);
             line.costs = Evaluate(formulas.costs, line, true).value_or(line.costs);
+            if (line.costType)
+                m_grandCosts += line.costs;
         }
         return true;
     }
@@ -182,20 +205,9 @@ private:
         for (const int position : item.channels.positions) {
             const int number = std::clamp(position, -1, m_project.channels.Count()) + 1;
             AddUniqueInt(m_channels, number);
-            line.places.push_back(std::ranges::find(m_channels, number) - m_channels.begin());
-        }
-    }
-
-    /// It is called for each channel of a scan. Prices change once all of them are in.
-    void Charge(TimeValue time, std::span<const double> running, ConsumptionReport::Step step)
-    {
-        using enum ConsumptionReport::Step;
-        const bool scanIsIn = step == Flush || ++m_chargeCalls % running.size() == 0;
-        for (ReportLine& line : m_lines) {
-            if (line.costType && step == Initial)
-                line.price = line.costType->PriceAt(time);
-            if (line.costType && scanIsIn)
-                AccumulateTariffCosts(line, time, running, step == Flush);
+            const Channel* const channel = m_project.channels.Find(number);
+            line.places.push_back({static_cast<std::size_t>(std::ranges::find(m_channels, number) - m_channels.begin()),
+                                   channel && channel->settings.type == ChannelType::Integrator});
         }
     }
 
@@ -284,9 +296,8 @@ private:
     const ConsumptionCosts m_costs = CostsFor(m_project);
     std::vector<ReportLine> m_lines;
     std::vector<int> m_channels; ///< numbers
-    std::size_t m_chargeCalls = 0;
     bool m_hasCosts = false;
-    double m_grandCosts = 0; ///< by the tariffs alone: lines that formulas derive from others are not counted again
+    double m_grandCosts = 0; ///< of the lines with a tariff: what formulas derive from others is not counted again
     ReportPrintSettings m_out;
     QString m_text;
 };

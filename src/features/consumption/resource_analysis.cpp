@@ -1,6 +1,7 @@
 #include "features/consumption/resource_analysis.h"
 
 #include "common/busy.h"
+#include "engine/project/math/counter_wrap.h"
 #include "engine/project/model/project_locks.h"
 #include "engine/project/recording/autofiles/auto_file_scan.h"
 #include "engine/project/recording/reading/consumption.h"
@@ -45,12 +46,9 @@ public:
     /// Whether it is a counter without a reading in this scan.
     bool LacksReading(const RecordedDataReader& reader) const { return m_isCounter && !ValueIn(reader); }
 
-    /// A counter goes on from the last reading that it is shown here.
-    void Recall(const RecordedDataReader& reader)
-    {
-        if (const std::optional<double> value = ValueIn(reader))
-            m_last = value;
-    }
+    /// A counter goes on from a reading before.
+    void Recall(std::optional<double> reading) { m_last = reading; }
+    int Position() const { return m_position; }
 
     /// A rate holds until the next scan. Within a bar, the last one stands in for those that are missing.
     void Hold(double seconds)
@@ -146,13 +144,13 @@ private:
         }
         if (lacking.empty())
             return;
-        const TimeRange before{start - BarSeconds(m_analysis), start - 1 + RestOfLastSecond};
-        RecordedDataReader reader(m_project, {.range = before, .channels = m_analysis.channels.positions});
-        RecordedPass pass(m_project, reader, before, std::nullopt);
-        while (pass.Next()) {
-            for (BarMeter* meter : lacking)
-                meter->Recall(reader);
-        }
+        std::vector<int> positions;
+        std::ranges::transform(lacking, std::back_inserter(positions), &BarMeter::Position);
+        const CounterThreshold& ignored = m_analysis.ignoreCounters;
+        const auto readings = FindEarlierReadings(m_project, positions, start,
+                                                  ignored.enabled ? std::optional(ignored.value) : std::nullopt);
+        for (std::size_t index = 0; index < lacking.size(); ++index)
+            lacking[index]->Recall(readings[index]);
     }
 
     void ReadScans(RecordedDataReader& reader, std::int64_t endBlock)
@@ -169,8 +167,9 @@ private:
                 return;
 
             const bool goesOn = (scans % ScansPerReport != 0 || ReportProgress(time)) && reader.Next();
-            // Nothing is known of the time in a gap, or when the clock was set back.
-            if (goesOn && reader.Time() >= time &&
+            // Nothing is known of the time in a gap, or when the clock was set back. Scans that only alarms bring stand
+            // for themselves.
+            if (goesOn && reader.Time() >= time && !HasOnlyAlarmScans() &&
                 !reader.BlockFlags().HasAny({BlockFlag::SectionStart, BlockFlag::PauseEnd}))
                 step = reader.Time() - time;
             if (goesOn || scans > 1) {
@@ -180,6 +179,12 @@ private:
             if (!goesOn)
                 return Book(bar, std::nullopt);
         }
+    }
+
+    bool HasOnlyAlarmScans() const
+    {
+        const DataReduction& reduction = m_project.settings.reduction;
+        return reduction.type == ReductionType::Controlled && !reduction.intervalSaving;
     }
 
     /// Null outside the stretch.

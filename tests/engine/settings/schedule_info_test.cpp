@@ -30,7 +30,8 @@ TEST(Schedule, FixedPointsFireOnce)
     EXPECT_EQ(Firings(ScheduleKind::Hourly, 0, At(2, 5, 10, 59)), (std::vector{At(2, 5, 9, 0), At(2, 5, 10, 0)}));
     EXPECT_EQ(Firings(ScheduleKind::Daily, 0, At(2, 7, 0, 0)), (std::vector{At(2, 5, 8, 30), At(2, 6, 8, 30)}));
     EXPECT_EQ(Firings(ScheduleKind::Weekly, 2, At(2, 20, 0, 0)), (std::vector{At(2, 7, 8, 30), At(2, 14, 8, 30)}));
-    EXPECT_EQ(Firings(ScheduleKind::Monthly, 30, At(5, 2, 0, 0)), std::vector{At(3, 31, 8, 30)});
+    EXPECT_EQ(Firings(ScheduleKind::Monthly, 30, At(5, 2, 0, 0)),
+              (std::vector{At(2, 29, 8, 30), At(3, 31, 8, 30), At(4, 30, 8, 30)}));
 }
 
 TEST(Schedule, APointThatNoTestSawFiresWithinTheHour)

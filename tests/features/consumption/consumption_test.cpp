@@ -11,6 +11,7 @@
 #include "engine/project/file/relocation.h"
 #include "engine/project/file/sections/sections.h"
 #include "engine/project/groups/channel_removal.h"
+#include "engine/project/math/counter_wrap.h"
 #include "engine/settings/program/settings.h"
 #include "features/consumption/consumption_report.h"
 #include "features/consumption/costs.h"
@@ -231,13 +232,13 @@ TEST_F(Consumption, AReportWithTwoTariffsAPriceChangeAndFormulas)
     const auto output = BuildReport(*project, report, range, true);
     ASSERT_TRUE(output);
 
-    // The scan at which a price begins brings the first step at that price: of the counter's 96 steps,
-    // 11 + 4 cost 1, 32 cost 2 and 49 cost 5, which makes 324.
+    // The reading at which a price begins brings the last step at the former one: of the counter's 96 steps,
+    // 12 + 4 cost 1, 32 cost 2 and 48 cost 5, which makes 320.
     EXPECT_EQ(output->fileImage,
               "Site: 30.12.2024 00:00:00 - 01.01.2025 00:00:00\r\n\r\nArea;Sum;Unit;Costs;%;Distribution;\r\n"
-              "Hall;960,00;kWh;3240 EUR;90,9%\r\nLab;48,00;;162 EUR;4,5%\r\nBoth;1008,00;;3402 EUR\r\n"
-              "Staff;12,00;\r\nPer hour;18,00;\r\n\r\nSum;;;3564 EUR\r\n;");
-    EXPECT_EQ(output->rows[0], "Hall\t\001960.00 \tkWh\t\0013240 EUR\t\00190.9%\t");
+              "Hall;960,00;kWh;3200 EUR;95,2%\r\nLab;48,00;;160 EUR;4,8%\r\nBoth;1008,00;;3360 EUR\r\n"
+              "Staff;12,00;\r\nPer hour;18,00;\r\n\r\nSum;;;3360 EUR\r\n;");
+    EXPECT_EQ(output->rows[0], "Hall\t\001960.00 \tkWh\t\0013200 EUR\t\00195.2%\t");
     EXPECT_THAT(output->barCells, ElementsAre("0;5;95.2381;FF0000", "1;5;4.7619;FF0000"));
     EXPECT_EQ(BuildReport(*project, report, range, false)->fileImage, output->fileImage) << "with the last answer";
 }
@@ -254,6 +255,32 @@ TEST_F(Consumption, ReportsThatFollowOneAnotherCountEverythingOnce)
             EXPECT_THAT(output->rows, ElementsAre("\t\00148.00 \t", "\t\00196.00 \t")) << afterScan;
         }
     }
+}
+
+TEST_F(Consumption, WhatACounterCountsInAnOutageOverMidnightIsInTheNextReport)
+{
+    RecordMeters(0, 40);
+    for (int scan = 40; scan < 60; ++scan)
+        Scan(Monday + scan * 1800, {{}, {}, ScanChannelInfo::WithStatus(ValueStatus::Error)});
+    RecordMeters(60, 2 * ScansPerDay - 59);
+    RAReportInfo report{.items = {{.channels = {{2}}}}};
+    const auto rows = [&](int firstDay, int days) {
+        const TimeValue start = Monday + firstDay * SecondsPerDay;
+        return BuildReport(*project, report, {start, start + days * SecondsPerDay}, false)->rows;
+    };
+    EXPECT_THAT(rows(0, 1), ElementsAre("\t\00139.00 \t"));
+    EXPECT_THAT(rows(1, 1), ElementsAre("\t\00157.00 \t"));
+    EXPECT_THAT(rows(0, 2), ElementsAre("\t\00196.00 \t"));
+    EXPECT_THAT(rows(3, 1), ElementsAre("\t\0010.00 \t")) << "nothing was recorded";
+}
+
+TEST_F(Consumption, ACounterRollsOverOnlyNearItsMaximum)
+{
+    EXPECT_EQ(FindCounterWrap(65000, 20, 65535), 65535);
+    EXPECT_EQ(FindCounterWrap(5200, 0, 65535), 5200) << "set to 0";
+    EXPECT_EQ(FindCounterWrap(5200, 0, 0), 5200);
+    EXPECT_FALSE(FindCounterWrap(5200, 5199, 65535));
+    EXPECT_FALSE(FindCounterWrap(65000, 64999, 65535));
 }
 
 TEST_F(Consumption, AReportHasRoomForItsLongestNumber)

@@ -3,6 +3,7 @@
 #include "common/flags.h"
 #include "common/numbers/numeric.h"
 #include "common/time/calendar.h"
+#include "engine/project/math/counter_wrap.h"
 #include "engine/project/math/formula_values.h"
 
 #include <algorithm>
@@ -219,9 +220,8 @@ void CountReading(TotalizerInfo& totalizer, double reading, double maximum)
 {
     if (!TotalizerInfo::IsValue(totalizer.lastValue))
         totalizer.lastValue = reading;
-    if (totalizer.lastValue > reading) {
-        if (maximum != 0)
-            totalizer.sum += maximum - totalizer.lastValue;
+    if (const std::optional<double> top = FindCounterWrap(totalizer.lastValue, reading, maximum)) {
+        totalizer.sum += *top - totalizer.lastValue;
         totalizer.lastValue = 0;
     }
     totalizer.sum += reading - totalizer.lastValue;

@@ -3,6 +3,7 @@
 #include "common/busy.h"
 #include "common/numbers/numeric.h"
 #include "common/time/clock.h"
+#include "engine/project/math/counter_wrap.h"
 #include "engine/project/math/math_preparation.h"
 #include "engine/project/model/project_locks.h"
 #include "engine/project/recording/reading/recorded_data_reader.h"
@@ -27,6 +28,14 @@ public:
     int Position() const { return m_channel ? m_channel->number - 1 : -1; }
     bool IsCounter() const { return m_channel && m_channel->settings.type == ChannelType::Integrator; }
     bool HasValue() const { return m_hasValue; }
+
+    /// A counter that is missing at the beginning goes on from its reading before.
+    void Recall(double reading)
+    {
+        m_startReading = m_lastReading = reading;
+        m_isBegun = true;
+    }
+
     double Running() const { return m_running; }
     double Total() const { return IsCounter() && m_hasValue ? m_total + m_lastReading - m_startReading : m_total; }
 
@@ -57,10 +66,9 @@ private:
     void AddReading(double reading, TimeValue time, TimeValue nextTime)
     {
         m_readingTime = time;
-        const auto top = FindCounterWrap(m_lastReading, reading, m_channel->settings.integratorMaximum);
-        if (!m_hasValue)
-            m_startReading = reading;
-        if (m_hasValue && top) {
+        if (!std::exchange(m_isBegun, true))
+            m_startReading = m_lastReading = reading;
+        if (const auto top = FindCounterWrap(m_lastReading, reading, m_channel->settings.integratorMaximum)) {
             m_total += *top - std::exchange(m_startReading, 0);
             m_running = m_total;
         } else {
@@ -78,6 +86,7 @@ private:
     const Channel* m_channel;
     ConsumptionReset* m_reset;
     bool m_hasValue = false;
+    bool m_isBegun = false; ///< a counter whose start reading is known
     double m_total = 0;
     double m_running = 0;
     double m_startReading = 0;
@@ -94,6 +103,26 @@ ComputedValue ValueFor(const Meter& meter, const RecordedDataReader& reader, con
     const bool ignored =
         report && report->ignoreCountersUpTo && meter.IsCounter() && value.value <= *report->ignoreCountersUpTo;
     return ignored ? Missing : value;
+}
+
+void RecallMissingReadings(CProject& project, std::vector<Meter>& meters, const RecordedDataReader& firstScan,
+                           TimeValue start, const ConsumptionReport& report)
+{
+    std::vector<Meter*> lacking;
+    std::vector<int> positions;
+    for (Meter& meter : meters) {
+        if (meter.IsCounter() && !IsStatusValid(ValueFor(meter, firstScan, &report).status)) {
+            lacking.push_back(&meter);
+            positions.push_back(meter.Position());
+        }
+    }
+    if (lacking.empty())
+        return;
+    const auto readings = FindEarlierReadings(project, positions, start, report.ignoreCountersUpTo);
+    for (std::size_t index = 0; index < lacking.size(); ++index) {
+        if (readings[index])
+            lacking[index]->Recall(*readings[index]);
+    }
 }
 
 /// Gives the time of the last scan that was read; nothing when the user cancelled.
@@ -128,10 +157,10 @@ std::optional<TimeValue> FeedMeters(std::vector<Meter>& meters, RecordedDataRead
             if (IsStatusValid(values[index].status))
                 meter.Add(values[index].value, time, nextTime, counts);
             running[index] = meter.Running();
-            if (withCosts)
-                options.report->accumulateCosts(nextTime, running,
-                                                std::exchange(step, ConsumptionReport::Step::Running));
         }
+        if (withCosts)
+            options.report->accumulateCosts({time, nextTime}, running,
+                                            std::exchange(step, ConsumptionReport::Step::Running));
     }
     return nextTime;
 }
@@ -175,11 +204,31 @@ bool AddRecordedScans(CProject& project, std::vector<TotalizerInfo>& totalizers,
 
 } // namespace
 
-std::optional<double> FindCounterWrap(double lastReading, double reading, double maximum)
+std::vector<std::optional<double>> FindEarlierReadings(CProject& project, std::span<const int> positions,
+                                                       TimeValue before, std::optional<double> ignoreUpTo)
 {
-    constexpr double FallThatIsAWrap = 0.1;
-    const double top = maximum != 0 ? maximum : lastReading;
-    return lastReading > reading + Tolerance + std::abs(top) * FallThatIsAWrap ? std::optional(top) : std::nullopt;
+    std::vector<std::optional<double>> readings(positions.size());
+    const TimeValue oldest = RecordedDataReader(project).Range().first;
+    // Most are found at once, and the others cost no more than twice what they lie back.
+    TimeValue from = before;
+    const auto isMissing = [](const std::optional<double>& reading) { return !reading; };
+    for (double length = SecondsPerDay; from > oldest && std::ranges::any_of(readings, isMissing); length *= 2) {
+        const TimeRange window{before - length, std::exchange(from, before - length)};
+        RecordedDataReader reader(project, {.range = window, .channels = {positions.begin(), positions.end()}});
+        std::vector<std::optional<double>> found(positions.size());
+        for (const BlockSpan& span : reader.FindSpans(window)) {
+            for (reader.SeekBlock(span.first); reader.Next() && reader.BlockNumber() < span.end;) {
+                for (std::size_t index = 0; index < positions.size(); ++index) {
+                    const ComputedValue value = reader.Value(positions[index]);
+                    if (reader.Time() < before && IsStatusValid(value.status) && !(value.value <= ignoreUpTo))
+                        found[index] = value.value;
+                }
+            }
+        }
+        for (std::size_t index = 0; index < positions.size(); ++index)
+            readings[index] = readings[index] ? readings[index] : found[index];
+    }
+    return readings;
 }
 
 bool ComputeConsumption(CProject& project, TimeValue start, TimeValue end, std::span<const int> channelNumbers,
@@ -195,15 +244,20 @@ bool ComputeConsumption(CProject& project, TimeValue start, TimeValue end, std::
         read.channels.push_back(number - 1);
     }
     RecordedDataReader reader(project, read);
-    if (!(reader.SeekTime(start) && reader.Next()) && !reader.Previous())
+    if (!reader.HasData())
         return false;
+    // Nothing was recorded in a range after the last scan.
+    if (!reader.SeekTime(start) || !reader.Next())
+        return true;
+    if (options.report)
+        RecallMissingReadings(project, meters, reader, start, *options.report);
     const auto lastTime = FeedMeters(meters, reader, {start, end}, options);
     if (!lastTime)
         return false;
 
     std::ranges::transform(meters, totals.begin(), &Meter::Total);
     if (options.report && options.report->accumulateCosts)
-        options.report->accumulateCosts(*lastTime, totals, ConsumptionReport::Step::Flush);
+        options.report->accumulateCosts({*lastTime, *lastTime}, totals, ConsumptionReport::Step::Flush);
     std::ranges::transform(meters, totals.begin(),
                            [](const Meter& meter) { return meter.HasValue() ? meter.Total() : NoConsumption; });
     return true;

@@ -30,9 +30,15 @@ struct ConsumptionReport {
         Flush
     };
 
+    /// A counter's reading ends what was consumed before it; any other value holds until the next scan.
+    struct Moment {
+        TimeValue scan = 0;
+        TimeValue next = 0;
+    };
+
     std::optional<double> ignoreCountersUpTo = {}; ///< such readings count as missing
-    /// After each channel of each scan with the consumption so far, and at the end with the totals.
-    std::function<void(TimeValue, std::span<const double>, Step)> accumulateCosts = {};
+    /// After each scan with the consumption so far, and at the end with the totals.
+    std::function<void(Moment, std::span<const double>, Step)> accumulateCosts = {};
 };
 
 struct ConsumptionOptions {
@@ -41,8 +47,9 @@ struct ConsumptionOptions {
     std::span<ConsumptionReset> resets = {}; ///< none, or one for each channel
 };
 
-/// When the counter has started again from 0: the reading at which it did so. A `maximum` of 0 is none.
-std::optional<double> FindCounterWrap(double lastReading, double reading, double maximum);
+/// The latest valid reading of each channel before a time, however old that is. Those up to `ignoreUpTo` do not count.
+std::vector<std::optional<double>> FindEarlierReadings(CProject& project, std::span<const int> positions,
+                                                       TimeValue before, std::optional<double> ignoreUpTo);
 
 /// For each of the channels, by 1-based number, the rise of a counter or the sum of any other channel. False when
 /// there is no data or the user cancelled; every total is then `NoConsumption`.
