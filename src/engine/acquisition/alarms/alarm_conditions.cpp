@@ -5,6 +5,7 @@
 #include "engine/acquisition/alarms/alarm_bands.h"
 #include "engine/devices/table/device_table.h"
 #include "engine/project/model/channels/alarm_values.h"
+#include "engine/project/model/channels/value_distance.h"
 #include "engine/project/model/project.h"
 
 #include <cmath>
@@ -59,17 +60,17 @@ bool TestInvalidValue(const Channel& channel, int level)
     }
 }
 
-/// What a type compares with its limit; none when that is not known.
-std::optional<float> ComparedValue(const ChannelRunState& run, AlarmType type)
+/// What a type compares with its limit; none when that is not known. The rounding is that of the value itself.
+std::optional<ValueDistance> ComparedValue(const ChannelRunState& run, AlarmType type)
 {
-    const auto distanceTo = [&](ScanChannelInfo other) -> std::optional<float> {
-        return other.IsValid() ? std::optional(std::abs(run.current.value - other.value)) : std::nullopt;
+    const auto distanceTo = [&](ScanChannelInfo other) {
+        return other.IsValid() ? std::optional(ValueDistance::Between(run.current.value, other.value)) : std::nullopt;
     };
     if (type == ALARM_TYPE_DH || type == ALARM_TYPE_DL)
         return distanceTo(run.previous);
     if (type == ALARM_TYPE_DHS || type == ALARM_TYPE_DLS)
         return distanceTo(run.lastSaved);
-    return run.current.value;
+    return ValueDistance{run.current.value, 0};
 }
 
 bool IsHeld(const AlarmLevelSettings& settings, const AlarmLevelState& state)
@@ -89,13 +90,16 @@ bool TestLimit(CProject& project, Channel& channel, int level)
     if (state.limit != state.previousLimit)
         NoteDeviceLimitChange(project, settings);
 
-    const std::optional<float> value = ComparedValue(channel.run, settings.type);
+    std::optional<ValueDistance> value = ComparedValue(channel.run, settings.type);
     if (!value)
         return false;
-    const float hysteresis = state.active ? std::max(settings.hysteresis, 0.0f) : 0;
+    const double hysteresis = state.active ? std::max(settings.hysteresis, 0.0f) : 0;
+    // Then the limit is a sum of rounded numbers as well.
+    if (hysteresis > 0)
+        value->rounding += ValueDistance::Between(limit.value, settings.hysteresis).rounding;
     if (IsHighAlarmType(settings.type))
-        return *value >= limit.value - hysteresis;
-    return IsLowAlarmType(settings.type) && *value <= limit.value + hysteresis;
+        return value->Reaches(limit.value - hysteresis);
+    return IsLowAlarmType(settings.type) && !value->Exceeds(limit.value + hysteresis);
 }
 
 bool IsStartingEdge(AlarmEventKind kind, bool before, bool now)

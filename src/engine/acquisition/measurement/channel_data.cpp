@@ -11,10 +11,13 @@
 #include "engine/project/math/formula_evaluator.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/state/math_state.h"
+#include "engine/project/model/state/project_alarms.h"
 #include "engine/project/model/state/recording_state.h"
 #include "engine/project/recording/writing/save_data.h"
 #include "engine/project/runtime/triggers.h"
 #include "engine/project/scan/history_buffers.h"
+
+#include <bit>
 
 namespace {
 
@@ -64,6 +67,33 @@ void ComputeChannels(CProject& project, TimeValue time, std::span<std::uint8_t> 
     }
 }
 
+/// With each value, the file keeps the most important level that was in alarm.
+void StoreAlarmLevels(const CProject& project, std::span<std::uint8_t> record)
+{
+    const unsigned inAlarm = project.alarms.levelsInAlarm;
+    if (inAlarm == 0)
+        return;
+    const std::vector<Channel*>& order = project.layout.order;
+    for (std::size_t position = 0; position < order.size(); ++position) {
+        int shownLevel = -1;
+        int highestPriority = -1;
+        for (unsigned left = inAlarm; left != 0; left &= left - 1) {
+            const int level = std::countr_zero(left);
+            if (order[position]->run.levels[level].active &&
+                order[position]->settings.levels[level].priority > highestPriority) {
+                highestPriority = order[position]->settings.levels[level].priority;
+                shownLevel = level;
+            }
+        }
+        if (shownLevel < 0)
+            continue;
+        std::uint8_t& status = record[ScanRecordSlot(static_cast<int>(position))];
+        ScanChannelInfo value{status};
+        value.SetAlarmLevel(shownLevel);
+        status = value.status;
+    }
+}
+
 } // namespace
 
 void MakeChannelData(CProject& project, std::span<std::uint8_t> record, TimeValue time, Flags<BlockFlag> flags)
@@ -85,6 +115,7 @@ void MakeChannelData(CProject& project, std::span<std::uint8_t> record, TimeValu
         CheckStartStopTriggers(project);
         step = ChannelStep::Alarms;
         CheckChannelAlarms(project, time, row);
+        StoreAlarmLevels(project, record);
         step = ChannelStep::History;
         StoreScanInHistory(project, time, flags, row);
     } catch (...) {

@@ -38,7 +38,8 @@ RecordedChannels CopyForReading(const CProject& project)
 bool FormulaChannel::IsInAlarm(std::optional<int> level) const
 {
     if (m_recorded) {
-        const int recorded = m_recorded->recorded.decoded.AlarmLevel();
+        // As in the measurement, where the alarms are tested after the formulas.
+        const int recorded = m_recorded->recorded.previousDecoded.AlarmLevel();
         return level ? recorded == *level : recorded >= 0;
     }
     const auto& levels = m_running->run.levels;

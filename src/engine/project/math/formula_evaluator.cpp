@@ -22,7 +22,6 @@ using enum OperandKind;
 constexpr int MaxFunctionDepth = 38;
 /// For one channel in one scan. A function that calls itself twice would hold up the measurement for days.
 constexpr int MaxFunctionCalls = 10000;
-constexpr double InvalidRegister = LargestFloat;
 
 /// Whatever a device puts beside an invalid status is not recorded.
 UpnValue FromSlot(ScanChannelInfo slot)

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "common/numbers/numeric.h"
 #include "engine/project/math/formula_channel.h"
 #include "engine/project/model/state/math_state.h"
 
@@ -28,6 +29,9 @@ struct MathContext {
 
     MathStateSet* state = nullptr; ///< a reader's own set; null for the project's running or prepared one
 };
+
+/// A register that holds this has no value.
+inline constexpr double InvalidRegister = LargestFloat;
 
 /// A channel's value with its `ValueStatus` byte.
 struct ComputedValue {

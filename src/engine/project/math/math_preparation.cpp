@@ -4,6 +4,7 @@
 #include "common/numbers/numeric.h"
 #include "common/strings/number_lists.h"
 #include "engine/project/math/formula_compiler.h"
+#include "engine/project/math/formula_evaluator.h"
 #include "engine/project/model/channels/alarm_values.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/project_locks.h"
@@ -218,10 +219,30 @@ void ResumeControllers(MathStateSet& set)
         controller.lastTime.reset();
 }
 
+/// Of those that scripts or other programs set, the data files know nothing.
+void ResetRecordedRegisters(MathStateSet& set)
+{
+    std::ranges::fill(set.registers, InvalidRegister);
+    if (set.registers.empty() || !set.formulas)
+        return;
+    const auto resetStored = [&set](const PreparedFormula& formula) {
+        for (const FormulaOperand& operand : formula.operands) {
+            const auto index = static_cast<std::size_t>(operand.number.value_or(0)) - 1;
+            if (operand.kind == OperandKind::StoreRegister && index < set.registers.size())
+                set.registers[index] = 0;
+        }
+    };
+    std::ranges::for_each(set.formulas->channels, resetStored);
+    for (const std::optional<PreparedFunction>& function : set.formulas->functions) {
+        if (function)
+            resetStored(function->formula);
+    }
+}
+
 void ResetMathState(MathStateSet& set, RecordedChannels& channels, TimeValue time, bool resetTotalizers)
 {
     ResetFunctions(set);
-    std::ranges::fill(set.registers, 0);
+    ResetRecordedRegisters(set);
     if (resetTotalizers) {
         for (TotalizerInfo& totalizer : set.totalizers)
             totalizer.Reset(time);

@@ -170,13 +170,14 @@ private:
 
     void DrawBar()
     {
-        double level = m_gauge.value;
-        if (m_logarithmic)
-            level = level > 0 ? std::log10(level) : 0;
-        if (!(YOf(level) <= m_well.bottom))
+        // A logarithmic scale has no place for what is not above 0.
+        const double level = m_logarithmic ? std::log10(std::max(m_gauge.value, 0.0f)) : m_gauge.value;
+        const bool fromZero = m_gauge.flags.Has(BarGaugeFlag::FromZero) && !std::isinf(level);
+        // From 0 on, a bar reaches down to the end of the scale for a value below it.
+        if (std::isnan(level) || (!fromZero && !(YOf(level) <= m_well.bottom)))
             return;
         const int end = YInWell(level);
-        const int start = m_gauge.flags.Has(BarGaugeFlag::FromZero) ? YInWell(0) : m_well.bottom;
+        const int start = fromZero ? YInWell(0) : m_well.bottom;
         FillGradientRect(m_painter, {m_well.left + 1, std::min(start, end), m_well.right, std::max(start, end)},
                          m_gauge.barColor, Lightened(m_gauge.barColor, BarLight), Qt::Horizontal);
     }

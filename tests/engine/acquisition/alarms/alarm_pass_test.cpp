@@ -57,6 +57,19 @@ TEST(AlarmPass, LimitTypesWithHysteresis)
     }
 }
 
+TEST(AlarmPass, AChangeOfExactlyTheLimitCountsHoweverItsValuesAreRounded)
+{
+    std::vector<float> values;
+    for (int tenths = 201; tenths < 260; ++tenths)
+        values.push_back(static_cast<float>(tenths / 10.0));
+    const std::string changes(values.size() - 1, '#');
+    for (const AlarmType type : {ALARM_TYPE_DH, ALARM_TYPE_DL}) {
+        AlarmRig rig;
+        rig.Arm(1, 0, type, "0.1");
+        EXPECT_EQ(Trace(rig, values).substr(1), changes) << static_cast<int>(type);
+    }
+}
+
 TEST(AlarmPass, StatusTypesTellADeadDeviceFromABadValue)
 {
     const struct {

@@ -370,7 +370,7 @@ TEST_F(Formulas, RecordedDataKnowsItsOwnAlarmsAndTheUserColumns)
     project->channels[1].run.levels[0].active = true; // the live state
     MathStateSet own = project->math.prepared;
     RecordedChannels channels = CopyForReading(*project);
-    ScanChannelInfo& recorded = channels[0].recorded.decoded;
+    ScanChannelInfo& recorded = channels[0].recorded.previousDecoded;
     for (const auto& [level, expected] : {std::pair(-1, 0), {1, 11}, {2, 101}}) {
         recorded.SetAlarmLevel(level);
         FormulaEvaluator evaluator(*project, {.recorded = &channels, .time = Noon, .state = &own});
