@@ -398,6 +398,7 @@ void BeginRecording(CProject& project, bool waitForStart)
     else
         SaveOnlineRecoveryParameters(project);
     BeginMeans(project);
+    project.recording.unsavedFlags = {};
     for (Channel& channel : project.channels) {
         for (int level = 0; level < AlarmLevelCount; ++level)
             UpdateLevelActionFlags(channel, project, level);

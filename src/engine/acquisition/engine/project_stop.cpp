@@ -21,6 +21,7 @@
 #include "engine/acquisition/engine/scan_rules.h"
 #include "engine/acquisition/engine/zel.h"
 #include "engine/acquisition/manager/da_manager.h"
+#include "engine/acquisition/measurement/data_reduction.h"
 #include "engine/acquisition/messages/message_log.h"
 #include "engine/audit/audit_trail.h"
 #include "engine/devices/io_lists/digital_outputs.h"
@@ -299,6 +300,8 @@ void WaitForNextExternalStart(CProject& project)
 void SaveRecordedScans(CProject& project)
 {
     const std::scoped_lock lock(project.history.lock);
+    if (!project.run.kind.Has(RunKind::Test))
+        SaveMeansSoFar(project);
     SaveData(project, {.flush = true});
 }
 

@@ -92,6 +92,36 @@ Decision Decide(CProject& project, TimeValue time, bool startsSection)
     }
 }
 
+/// Before the start trigger and after the stop trigger nothing is recorded.
+bool IsRecordingHeld(const CProject& project)
+{
+    const TriggerState trigger = project.run.triggerState;
+    return trigger == TriggerState::WaitingForStart ||
+           (trigger == TriggerState::Fired && !project.run.keepAfterTrigger);
+}
+
+void AddRecordToMeans(CProject& project, std::span<const std::uint8_t> record)
+{
+    if (!CollectsMeans(project) || IsRecordingHeld(project))
+        return;
+    RecordingState& recording = project.recording;
+    std::ranges::copy(record.first(ScanRecordHeaderSize), recording.meanBlock.begin());
+    const std::vector<Channel*>& order = project.layout.order;
+    for (std::size_t position = 0; position < recording.meanCounts.size(); ++position) {
+        const ScanChannelInfo value = LoadValueSlot(&record[ScanRecordSlot(static_cast<int>(position))]);
+        if (!value.IsValid())
+            continue;
+        // The mean of a counter's readings is none of them.
+        if (position < order.size() && order[position]->settings.type == ChannelType::Integrator) {
+            recording.meanSums[position] = value.value;
+            recording.meanCounts[position] = 1;
+        } else {
+            recording.meanSums[position] += value.value;
+            ++recording.meanCounts[position];
+        }
+    }
+}
+
 void FinishMeanRecord(CProject& project)
 {
     RecordingState& recording = project.recording;
@@ -112,6 +142,17 @@ void ClearMeans(CProject& project)
     std::ranges::fill(project.recording.meanCounts, 0);
 }
 
+/// A start or the end of a pause is told by the first record that is saved after it, whichever scan that is.
+void MarkSavedRecord(CProject& project, std::span<std::uint8_t> record, bool isSaved)
+{
+    const BlockTime stamp = DecodeBlockTime(IndexType::Double, record);
+    const Flags<BlockFlag> flags = stamp.flags | std::exchange(project.recording.unsavedFlags, {});
+    if (!isSaved)
+        project.recording.unsavedFlags = flags;
+    else if (flags != stamp.flags)
+        EncodeBlockTime(IndexType::Double, record, stamp.time, flags);
+}
+
 void ChangeFileAfterScans(CProject& project)
 {
     const AutoFileSettings& autoFile = project.settings.autoFile;
@@ -125,21 +166,6 @@ void ChangeFileAfterScans(CProject& project)
 }
 
 } // namespace
-
-void AddRecordToMeans(CProject& project, std::span<const std::uint8_t> record)
-{
-    if (!CollectsMeans(project))
-        return;
-    RecordingState& recording = project.recording;
-    std::ranges::copy(record.first(ScanRecordHeaderSize), recording.meanBlock.begin());
-    for (std::size_t position = 0; position < recording.meanCounts.size(); ++position) {
-        const ScanChannelInfo value = LoadValueSlot(&record[ScanRecordSlot(static_cast<int>(position))]);
-        if (value.IsValid()) {
-            recording.meanSums[position] += value.value;
-            ++recording.meanCounts[position];
-        }
-    }
-}
 
 void BeginMeans(CProject& project)
 {
@@ -157,17 +183,32 @@ void KeepFileOrder(CProject& project)
         project.run.serviceJobs.Set(ServiceJob::SaveAutoFileList);
 }
 
-void ReduceAndSave(CProject& project, TimeValue scheduledTime, bool startsSection)
+void SaveMeansSoFar(CProject& project)
+{
+    const bool hasMeans = std::ranges::any_of(project.recording.meanCounts, [](int count) { return count > 0; });
+    if (!hasMeans || !CollectsMeans(project) || project.run.kind.Has(RunKind::Reference))
+        return;
+    FinishMeanRecord(project);
+    MarkSavedRecord(project, project.recording.meanBlock, true);
+    SaveMeanRecord(project);
+    ClearMeans(project);
+}
+
+void ReduceAndSave(CProject& project, std::span<std::uint8_t> record, TimeValue scheduledTime, bool startsSection)
 {
     RecordingState& recording = project.recording;
     Decision decision = Decide(project, scheduledTime, startsSection);
-    if (decision.means)
-        FinishMeanRecord(project);
     if (recording.forcedSaves > 0) {
         decision.save = true;
         decision.endsPart = false;
         decision.atOnce |= --recording.forcedSaves == 0;
     }
+    if (decision.save && !decision.means)
+        SaveMeansSoFar(project);
+    MarkSavedRecord(project, record, decision.save && !decision.endsPart);
+    AddRecordToMeans(project, record);
+    if (decision.means)
+        FinishMeanRecord(project);
 
     if (decision.save) {
         const bool reduced = decision.means && !decision.endsPart;

@@ -9,12 +9,12 @@
 
 class CProject;
 
-/// Does nothing for a run that saves no means.
-void AddRecordToMeans(CProject& project, std::span<const std::uint8_t> record);
-
 /// The next means, also that of the export line, hold nothing from before the next record.
 void BeginMeans(CProject& project);
 
 /// Saves the record just built, the means so far or nothing, and begins the next automatic file when this one has its
 /// number of scans.
-void ReduceAndSave(CProject& project, TimeValue scheduledTime, bool startsSection);
+void ReduceAndSave(CProject& project, std::span<std::uint8_t> record, TimeValue scheduledTime, bool startsSection);
+
+/// The means of the scans that the next mean would hold, if there are any.
+void SaveMeansSoFar(CProject& project);

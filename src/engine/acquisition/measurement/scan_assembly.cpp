@@ -266,7 +266,6 @@ void ScanAssembly::BuildRecord(int age, TimeValue newestTime)
     m_step = AssemblyStep::Channels;
     if (!m_fillingGap)
         MakeChannelData(m_project, record, time, flags);
-    AddRecordToMeans(m_project, record);
 
     // The scan whose alarm asks for the next file is the first in it.
     m_step = AssemblyStep::AutoFile;
@@ -275,7 +274,7 @@ void ScanAssembly::BuildRecord(int age, TimeValue newestTime)
 
     m_step = AssemblyStep::Reduction;
     if (!m_run.kind.Has(RunKind::Test))
-        ReduceAndSave(m_project, m_schedule.nextScanTime - age * m_period, flags.Has(BlockFlag::SectionStart));
+        ReduceAndSave(m_project, record, m_schedule.nextScanTime - age * m_period, flags.Has(BlockFlag::SectionStart));
 }
 
 void ScanAssembly::GatherShares(int age)

@@ -381,7 +381,7 @@ TEST_F(Acquisition, AClockThatIsCorrectedAheadLeavesNoMissingScansAndEndsNoAlarm
     EXPECT_EQ(alarm.alarmId, alarmId);
     const auto blocks = StopAndDecode();
     EXPECT_THAT(TimesOf(blocks), ElementsAre(0, 1, 2, 8, 9));
-    EXPECT_THAT(StatusesOf(blocks), Each(0));
+    EXPECT_THAT(StatusesOf(blocks), ElementsAre(0, 0x10, 0x10, 0x10, 0x10)) << "valid, with the level that was on";
 }
 
 TEST_F(Acquisition, ACorrectedClockEndsNoPollBeforeItsTime)
@@ -514,15 +514,40 @@ TEST_F(Acquisition, SavesTheMeansOfEachInterval)
     Scan({2, 4, 6, 10, 20, 60, 1000});
 
     const auto blocks = StopAndDecode(3);
-    EXPECT_THAT(TimesOf(blocks), ElementsAre(3, 6));
-    EXPECT_THAT(ValuesOf(blocks), ElementsAre(3, 30));
-    EXPECT_THAT(ValuesOf(blocks, 2), ElementsAre(6, 60));
+    EXPECT_THAT(TimesOf(blocks), ElementsAre(3, 6, 7)) << "the last one at the stop";
+    EXPECT_THAT(ValuesOf(blocks), ElementsAre(3, 30, 1000));
+    EXPECT_THAT(ValuesOf(blocks, 2), ElementsAre(6, 60, 2000));
+    EXPECT_EQ(blocks[0].flags, 1) << "the start was not saved itself";
+    EXPECT_EQ(blocks[1].flags, 0);
 
     meter.SetValues({20});
     Start();
     SaveExportData(*project);
     TheSaveManager().Drain();
     EXPECT_TRUE(ReadTestFile(TestPath("Plant.csv")).contains(";20")) << "nothing of the measurement before";
+}
+
+TEST_F(Acquisition, AnAlarmKeepsTheMeanOfTheScansBeforeIt)
+{
+    project->settings.reduction = {.type = ReductionType::Controlled,
+                                   .intervalSaving = true,
+                                   .interval = 10,
+                                   .alarmSaving = true,
+                                   .saveMeans = true};
+    SetTestAlarm(project->channels[0], 0, ALARM_TYPE_H, "50").flags.Set(ALARM_FLAG_DR);
+    Start();
+    Scan({2, 4, 99, 6});
+    EXPECT_THAT(ValuesOf(StopAndDecode()), ElementsAre(2, 99, 6));
+}
+
+TEST_F(Acquisition, ACounterKeepsItsLastReadingInPlaceOfAMean)
+{
+    project->channels[0].settings.type = ChannelType::Integrator;
+    project->settings.reduction = {
+        .type = ReductionType::Controlled, .intervalSaving = true, .interval = 3, .saveMeans = true};
+    Start();
+    Scan({999, 0, 4});
+    EXPECT_THAT(ValuesOf(StopAndDecode()), ElementsAre(4));
 }
 
 TEST_F(Acquisition, TheFirstMeanHoldsNothingFromBeforeTheStartTrigger)

@@ -1,11 +1,15 @@
 #pragma once
 
+#include "common/flags.h"
 #include "common/shared_value.h"
 #include "common/time/time_value.h"
 
 #include <QString>
+
 #include <cstdint>
 #include <vector>
+
+enum class BlockFlag : std::uint8_t;
 
 /// The scans on their way to the data file. The measurement thread's while the project runs.
 struct RecordingState {
@@ -26,6 +30,7 @@ struct RecordingState {
 
     SharedValue<TimeValue> lastSaveTime = 0; ///< of the last scan that the data reduction let through
     int forcedSaves = 0;                     ///< scans still to be saved on a user's request
+    Flags<BlockFlag> unsavedFlags = {};      ///< of scans that were left out; the next one that is saved has them
     bool imageAlarmWasOn = false;            ///< for saving images on alarms
     /// What `run.current` of each channel has is in the data file; the next scan moves it to `run.lastSaved`.
     bool currentIsSaved = false;

@@ -50,7 +50,9 @@ QByteArray BuildLine(CProject& project)
         ToCodePage(TakeEventText(project)).replace(separator, '_').replace('\r', ' ').replace('\n', ' ');
 
     const std::scoped_lock lock(project.history.lock);
-    QByteArray line = FormatBytes("\"%s\"", FormatDateTime(project.run.scanTime));
+    // A setting that is changed meanwhile must not change the dates within a file.
+    QByteArray line =
+        FormatBytes("\"%s\"", FormatDateTime(project.run.scanTime, TimeLayout::DateTime, MonthStyle::Number));
     line.reserve(project.channels.Count() * UsualColumnWidth + RoomForTimeAndText);
     if (settings.exportEvents)
         line += separator + eventText;

@@ -10,6 +10,7 @@
 #include "engine/devices/commands/device_command_block.h"
 #include "engine/project/file/file_names.h"
 #include "engine/project/math/sample_window.h"
+#include "engine/project/model/channels/value_distance.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/state/recording_state.h"
 #include "engine/project/recording/autofiles/auto_file_change.h"
@@ -151,7 +152,8 @@ bool IsDue(const Channel& channel, ScanChannelInfo value, int scanNumber, TimeVa
         return !(settings.savingValue >= 2) || (scanNumber - 1) % TruncateToInt(settings.savingValue) == 0;
     const ScanChannelInfo last = channel.run.lastSaved;
     // Written so that not-a-number counts as a change, and a clock that was set back as a long silence.
-    return !value.IsValid() || !last.IsValid() || !(std::abs(value.value - last.value) < settings.savingValue) ||
+    return !value.IsValid() || !last.IsValid() || value.AlarmLevel() != last.AlarmLevel() ||
+           !ValueDistance::Between(value.value, last.value).IsBelow(settings.savingValue) ||
            std::abs(time - channel.run.lastSavedTime) >= LongestSilenceInScans * interval - ScanTimeTolerance;
 }
 
@@ -254,6 +256,26 @@ void SaveData(CProject& project, SaveOptions options)
     } catch (...) {
         WriteLogLine(Format("CProject::SaveData %d: %s (%s)", step, CaughtExceptionText(), project.files.path.Get()));
     }
+}
+
+void SaveMeanRecord(CProject& project)
+{
+    if (project.settings.format.saveMode == SaveMode::ChangedValues) {
+        BuildChangedValueBlock(project, true);
+        return;
+    }
+    RecordingState& recording = project.recording;
+    const WritableBlock mean = std::span(recording.meanBlock).first(recording.scanRecordLength);
+    if (project.settings.format.blockCrc)
+        StoreBlockCrc(mean);
+    const WritableBlock current = std::span(recording.blocks).subspan(recording.usedLength);
+    const std::vector<std::uint8_t> kept(current.begin(),
+                                         current.begin() + std::min(std::ssize(current), std::ssize(mean)));
+    if (recording.usedLength > recording.handedOver)
+        HandOverFixedRecords(project, false);
+    recording.usedLength = recording.handedOver = 0;
+    std::ranges::copy(kept, recording.blocks.begin());
+    Queue(project, {.data = EncodeFixedBlocks(project, mean)}, SecondCopyOfTarget(project));
 }
 
 int BuildChangedValueBlock(CProject& project, bool reduced)

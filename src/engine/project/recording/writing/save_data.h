@@ -29,6 +29,10 @@ struct SaveOptions {
 /// Commits the new record, and hands the collected ones to the save manager when their buffer is full. Never throws.
 void SaveData(CProject& project, SaveOptions options = {});
 
+/// Saves `recording.meanBlock` by itself, behind the records collected so far. The record that is being assembled
+/// stays.
+void SaveMeanRecord(CProject& project);
+
 /// Adds the new record as a changed-value block to those collected, and returns its length. With `reduced` it is made
 /// of all channels of the mean record.
 int BuildChangedValueBlock(CProject& project, bool reduced);

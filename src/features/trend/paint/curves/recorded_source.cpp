@@ -21,7 +21,7 @@ namespace {
 /// Scans to a pixel, by the accuracy level of Fast display.
 constexpr std::array FastDisplayDensity{1, 2, 3, 4, 5, 10, 25, 50};
 constexpr int FewestScansDrawn = 1000;
-/// Points that are this many scan intervals apart are joined only where scans may be left out.
+/// Points that are this many saving intervals apart are joined only where scans may be left out.
 constexpr int LongestJoin = 100;
 /// From this step on, seeking is cheaper than passing over the blocks.
 constexpr int StepWorthSeeking = 500;
@@ -54,15 +54,24 @@ bool IsBand(TrendFileKind kind)
     return kind == TrendFileKind::Band || kind == TrendFileKind::UpperBand || kind == TrendFileKind::LowerBand;
 }
 
+/// Data reduction leaves out the scans between.
+double SavingInterval(const ProjectSettings& settings)
+{
+    const DataReduction& reduction = settings.reduction;
+    const bool reduced = reduction.type == ReductionType::Controlled && reduction.intervalSaving;
+    return std::max(settings.interval.seconds,
+                    reduced ? reduction.interval * SecondsPerUnit(reduction.intervalUnit) : 0);
+}
+
 /// Draws one file, or one range of automatic files.
 class FilePass {
 public:
     FilePass(GraphState& state, CurveSet& curves, const TrendFile& file, bool isMainFile)
         : m_state(state), m_curves(curves), m_file(file), m_origin(isMainFile ? AxisOrigin(state) : file.start),
           m_shift(AxisOrigin(state) - m_origin), m_interval(state.project.settings.interval.seconds),
-          m_longestGap(Startup()->graphJoinFactor * m_interval),
-          m_longestJoin(MayLeaveOutScans(state) ? HUGE_VAL : LongestJoin * m_interval), m_range(RangeToDraw()),
-          m_alarms(MakeAlarms()), m_reader(state.project, ReaderOptions()),
+          m_longestGap(Startup()->graphJoinFactor * SavingInterval(state.project.settings)),
+          m_longestJoin(MayLeaveOutScans(state) ? HUGE_VAL : LongestJoin * SavingInterval(state.project.settings)),
+          m_range(RangeToDraw()), m_alarms(MakeAlarms()), m_reader(state.project, ReaderOptions()),
           m_step(ThinningStep(state, m_reader.BlockCount())),
           m_seeks(m_step >= StepWorthSeeking && !HasFormulas(state.project))
     {
