@@ -4,12 +4,16 @@
 #include "common/format.h"
 #include "common/log/log.h"
 #include "common/system/profile_section.h"
+#include "toolkit/printing/print_server.h"
 
 #include <QPrinter>
 #include <QPrinterInfo>
 
 #include <algorithm>
 #include <array>
+#include <memory>
+#include <mutex>
+#include <optional>
 #include <utility>
 
 namespace {
@@ -81,19 +85,33 @@ PrinterSettings& ApplicationPrinter()
 
 std::vector<PrinterEntry> PrintSpooler::Printers() const
 {
-    std::vector<PrinterEntry> entries;
-    for (const QPrinterInfo& info : QPrinterInfo::availablePrinters())
-        entries.push_back({info.printerName(), info.location(), {}, SpoolerPort, info.isRemote()});
-    return entries;
+    struct Latest {
+        std::mutex mutex;
+        std::vector<PrinterEntry> entries;
+    };
+    static Latest& latest = *new Latest;
+    const auto list = [] {
+        std::vector<PrinterEntry> entries;
+        for (const QPrinterInfo& info : QPrinterInfo::availablePrinters())
+            entries.push_back({info.printerName(), info.location(), {}, SpoolerPort, info.isRemote()});
+        const std::scoped_lock lock(latest.mutex);
+        latest.entries = entries;
+    };
+    AskPrintServer(list, PrinterHaste::CanWait);
+    const std::scoped_lock lock(latest.mutex);
+    return latest.entries;
 }
 
 bool PrintSpooler::ReadDefaults(PrinterSettings& settings) const
 {
-    const QPrinterInfo info = QPrinterInfo::printerInfo(settings.name);
-    if (info.isNull())
+    const auto paperSize = std::make_shared<std::optional<int>>();
+    const auto read = [paperSize, name = settings.name, usual = settings.paperSize] {
+        if (const QPrinterInfo info = QPrinterInfo::printerInfo(name); !info.isNull())
+            *paperSize = info.defaultPageSize().isValid() ? info.defaultPageSize().windowsId() : usual;
+    };
+    if (!AskPrintServer(read) || !*paperSize)
         return false;
-    if (info.defaultPageSize().isValid())
-        settings.paperSize = info.defaultPageSize().windowsId();
+    settings.paperSize = **paperSize;
     return true;
 }
 

@@ -9,6 +9,7 @@
 #include "common/time/clock.h"
 #include "common/time/time_text.h"
 #include "toolkit/frames/frame_host.h"
+#include "toolkit/printing/print_server.h"
 #include "toolkit/printing/printers.h"
 
 #include <QFile>
@@ -28,8 +29,14 @@ PrintScope MakePrintScope(CProject* project, TimeRange range, std::vector<int> c
 bool PrintDocument(const DocumentSetup& setup, const std::function<bool(QPagedPaintDevice&)>& print)
 {
     Printers& printers = ThePrinters();
-    const auto restore = qScopeGuard([&printers] { printers.SelectDefaultPrinter(); });
     const bool unattended = setup.printer.has_value();
+    if (!unattended && !CanMakePrinter())
+        return false;
+    const auto restore = qScopeGuard([&printers] { printers.SelectDefaultPrinter(); });
+    if (unattended && !DoesPrintServerAnswer()) {
+        WriteLogLine(Format("Printing \"%s\" failed: the print server does not answer", setup.name));
+        return false;
+    }
     if (unattended && !printers.SelectPrinterByName(*setup.printer) && !setup.printer->isEmpty())
         WriteLogLine(Format("Printing \"%s\": the printer \"%s\" is not installed", setup.name, *setup.printer));
     if (setup.layout)

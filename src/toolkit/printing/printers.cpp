@@ -10,6 +10,7 @@
 #include "engine/hooks/remote_client.h"
 #include "engine/settings/startup/startup_settings.h"
 #include "toolkit/dialogs/qt_dialogs.h"
+#include "toolkit/printing/print_server.h"
 #include "toolkit/printing/texts.h"
 #include "toolkit/style/toolkit_context.h"
 
@@ -85,6 +86,8 @@ bool Printers::SetDefaultPrinter(const QString& name)
 
 void Printers::DoPrinterSetup(QWidget* parent)
 {
+    if (!CanMakePrinter())
+        return;
     RefreshPrinterList();
     QPrinter printer;
     ApplicationPrinter().ApplyTo(printer);

@@ -1,7 +1,10 @@
 #include "toolkit/printing/enum_printers.h"
 
 #include "common/connector.h"
+#include "platform/io/tcp_socket.h"
+#include "toolkit/printing/print_server.h"
 
+#include <QElapsedTimer>
 #include <QPrinter>
 
 #include <gtest/gtest.h>
@@ -34,6 +37,23 @@ TEST_F(InstalledPrinters, AreListedOnceWithTheLocalOnesFirst)
     EXPECT_EQ(list.GetPrinterName(2), "Error");
     list.Refresh(false);
     EXPECT_FALSE(list.IsPrinterInstalled("Hall"));
+}
+
+TEST(PrintServer, ThatTakesAConnectionAndSaysNothingHoldsNobodyUpForLong)
+{
+    platform::TcpListener silent;
+    ASSERT_TRUE(silent.Listen("127.0.0.1", 0));
+    qputenv("CUPS_SERVER", "127.0.0.1:" + QByteArray::number(silent.Port()));
+    QElapsedTimer time;
+    time.start();
+    CEnumPrinters printers;
+    printers.Refresh(true);
+    EXPECT_TRUE(silent.Accept(std::chrono::seconds(5))) << "the list does not come from there";
+    EXPECT_GT(time.elapsed(), 1000);
+    for (int look = 0; look < 100; ++look)
+        printers.Refresh(true);
+    EXPECT_FALSE(DoesPrintServerAnswer());
+    EXPECT_LT(time.elapsed(), 8000);
 }
 
 TEST_F(InstalledPrinters, TheSavedChoiceIsRestoredWhollyOrNotAtAll)

@@ -5,6 +5,7 @@
 #include "features/scripting/script_languages.h"
 #include "features/scripting/script_state.h"
 #include "features/scripting/ui/window_methods.h"
+#include "toolkit/printing/print_server.h"
 #include "toolkit/printing/printers.h"
 
 #include <QPrinter>
@@ -47,9 +48,11 @@ void ScriptingFeature::RaiseStatusWindowEvent(const std::array<int, 4>& values)
 
 std::optional<QString> ScriptingFeature::ChoosePrinter()
 {
+    if (IsServiceMode() || !CanMakePrinter())
+        return std::nullopt;
     QPrinter printer;
     ThePrinters().SelectDefaultPrinter();
-    if (IsServiceMode() || !ThePrinters().SelectPrinter(printer, false))
+    if (!ThePrinters().SelectPrinter(printer, false))
         return std::nullopt;
     return printer.printerName();
 }
