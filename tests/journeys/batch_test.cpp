@@ -143,9 +143,10 @@ TEST(BatchJourney, AUserSetsUpASessionRunsABatchAndOpensItFromTheDatabase)
     EXPECT_THAT(ProjectDocuments(), testing::IsEmpty());
 }
 
-TEST(BatchJourney, AServiceGoesOnWithItsBatchAfterAKillAndAfterAStop)
+TEST(BatchJourney, ABatchGoesOnAfterAKillAndAfterAStopOfTheServiceAndOfTheDesktopProgram)
 {
     const ExampleFolder example("0.01");
+    WriteTestFile(example.keyFile, ReadTestFile(example.keyFile) + "#AUTOSTARTQUESTION:\r\n0\r\n");
     QFile::remove(example.Path("Demo.prl"));
     WriteTestFile(example.Path("plant.bms"), "ZELK Batch session file\nSESSION:Plant\t" +
                                                  example.Path("all.bdb").toUtf8() + '\t' +
@@ -180,9 +181,15 @@ TEST(BatchJourney, AServiceGoesOnWithItsBatchAfterAKillAndAfterAStop)
     });
     ASSERT_TRUE(QFile::rename(TestPath("away"), example.Path("plant.bms")));
 
+    struct Run {
+        bool isService;
+        bool kill;
+    };
     QByteArray recorded;
-    for (const bool kill : {true, false, true}) {
-        ChildProcess service(ProgramFolderOfBuild() + "/zelk", {"--ini", example.keyFile, "-SERVICE"});
+    for (const auto& [isService, kill] :
+         {Run{false, false}, Run{false, true}, Run{true, true}, Run{true, false}, Run{true, true}}) {
+        ChildProcess program(ProgramFolderOfBuild() + "/zelk",
+                             QStringList{"--ini", example.keyFile} + QStringList(isService, "-SERVICE"));
         const auto data = [&] { return ReadTestFile(example.Path("Demo~Bread.dat")); };
         // A kill can tear the last block, which the next start cuts off.
         constexpr int BlockLength = 61;
@@ -190,9 +197,9 @@ TEST(BatchJourney, AServiceGoesOnWithItsBatchAfterAKillAndAfterAStop)
         recorded.chop(recorded.size() % BlockLength);
         ASSERT_TRUE(Eventually([&] { return data().size() > recorded.size() + 200; }));
         if (kill)
-            service.Kill();
+            program.Kill();
         else
-            EXPECT_EQ(service.Terminate(), 0);
+            EXPECT_EQ(program.Terminate(), 0);
         EXPECT_TRUE(data().startsWith(recorded));
         EXPECT_THAT(QDir(example.Path("Batches")).entryList(QDir::Files), testing::IsEmpty());
     }

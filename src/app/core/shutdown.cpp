@@ -95,6 +95,13 @@ void SendToAllDevices(DeviceCommand command)
         SendDeviceCommand(command, device);
 }
 
+/// Before any project is closed, or the clients would not open it again once the program is back.
+void AnnounceEnd()
+{
+    constexpr double WithoutWaiting = 0;
+    Connected<RemoteServer>().ZServSendShutdownMessage(WithoutWaiting);
+}
+
 /// The measurement thread writes them, and must still run. Returns what may still be on, as a message.
 QString SwitchOutputsOff()
 {
@@ -194,6 +201,7 @@ void Shutdown::BeginClosing()
 {
     TraceStep("MFC2b");
     m_begun = true;
+    AnnounceEnd();
     if (Connected<BatchSession>().IsActive())
         Connected<BatchSession>().UpdateClients();
     Connected<WebNotifications>().RequestWebServerStop();
@@ -231,6 +239,7 @@ bool Shutdown::CloseRemainingProjects()
 
 void Shutdown::StopMeasurements()
 {
+    AnnounceEnd();
     // Else browsers would be told to reload, from a server that is about to go.
     Connected<WebNotifications>().RequestWebServerStop();
     KeepDeviceGapsForNextStart();
@@ -319,10 +328,13 @@ void Shutdown::OnStopRequest()
         return;
     m_forced = true;
     WriteTraceText("Shutdown requested");
-    if (IsServiceMode() && Connected<BatchSession>().HasBatches()) {
+    if (Connected<BatchSession>().HasBatches()) {
         Connected<BatchSession>().KeepForNextStart();
-        KeepListsForService();
         m_resumeLater = true;
+        if (IsServiceMode())
+            KeepListsForService();
+        else
+            m_interrupted = true;
     }
     // Has nobody asked for the measurements to end? A desktop program is only ever stopped along with its session.
     if ((TheEngine().GetProjectCount() > 0 || TheDAManager().HasProjectsToResume()) &&

@@ -260,6 +260,7 @@ void ZServModule::StartListener()
     // A client leaves the port free: it may be the near end of a tunnel to its server.
     if (!m_listeners.empty() || !IsDataAcquisitionServer())
         return;
+    m_shuttingDown = false;
     const QString address = Startup()->listenAddress;
     const int port = Settings()->remote.port;
     int localPort = ListenAt(address, port);
@@ -306,7 +307,7 @@ void ZServModule::ZServListenThread(platform::TcpListener& listener, const std::
         // Without a free descriptor the call fails at once.
         if (!socket)
             std::this_thread::sleep_for(1ms);
-        if (!socket || threads.size() >= MostClients)
+        if (!socket || m_shuttingDown || threads.size() >= MostClients)
             continue;
         std::unique_lock lock(m_clientLock);
         const Client client = m_clients[m_nextClientId] =
@@ -331,10 +332,11 @@ void ZServModule::RemoveClient(const Client& client)
 
 void ZServModule::ZServSendShutdownMessage(double seconds)
 {
-    if (ClientCount() == 0)
+    if (!m_shuttingDown.exchange(true))
+        ZServSendMessage(ZCLIENT_MSG_SHUTDOWN);
+    if (seconds <= 0 || ClientCount() == 0)
         return;
     const MessageWindow window(text::ZelkMessage, text::DisconnectingClients);
-    ZServSendMessage(ZCLIENT_MSG_SHUTDOWN);
     const auto end = std::chrono::steady_clock::now() + std::chrono::duration<double>(seconds);
     while (ClientCount() > 0 && std::chrono::steady_clock::now() < end)
         std::this_thread::sleep_for(StopPoll);

@@ -55,6 +55,7 @@ public:
 
     void StartListener() override;
     void StopListener() override;
+    /// Once told, it takes no more clients: they would come back at once, and not once the program is there again.
     void ZServSendShutdownMessage(double seconds) override;
     void ZServApplyRemoteAcknowledgements() override { alarmWork.RunNext(); }
 
@@ -85,6 +86,7 @@ private:
     std::mutex m_clientLock;
     std::map<int, Client> m_clients;
     int m_nextClientId = 0;
+    std::atomic<bool> m_shuttingDown = false;
 
     std::mutex m_gateLock;
     std::condition_variable m_gateIdle;
