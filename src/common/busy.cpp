@@ -111,7 +111,7 @@ void DoLongWork(const PromptText& caption, Flags<BusyFlag> flags, const LongWork
 BusyWindow::BusyWindow(const PromptText& caption, double total, Flags<BusyFlag> flags)
     : m_display(PaintedWaits::JoinTask()), m_total(std::max(SmallestTotal, total))
 {
-    if (!m_display && !IsServiceMode())
+    if (!m_display && !IsServiceMode() && !WorkForOthers::IsOn())
         m_display = Connected<Prompts>().OpenBusyWindow(caption, flags);
 }
 
@@ -134,7 +134,9 @@ bool BusyWindow::Update(double done, const QString& status)
 }
 
 MessageWindow::MessageWindow(const PromptText& caption, const PromptText& text, int animation, int picture)
-    : m_display(IsServiceMode() ? nullptr : Connected<Prompts>().OpenMessageWindow({caption, text, animation, picture}))
+    : m_display(IsServiceMode() || WorkForOthers::IsOn()
+                    ? nullptr
+                    : Connected<Prompts>().OpenMessageWindow({caption, text, animation, picture}))
 {
 }
 
@@ -175,6 +177,7 @@ PumpResult PumpOneMessage(bool runIdle)
 {
     PumpResult result;
     if (IsUserInterfaceThread()) {
+        const WorkForOthers::Interruption events;
         result = Connected<Prompts>().PumpEvents();
         if (runIdle)
             RunIdleWorkWhenDue();

@@ -7,6 +7,7 @@
 #include "common/log/log.h"
 #include "common/log/message_log.h"
 #include "common/strings/characters.h"
+#include "common/system/gui_call.h"
 #include "common/system/program_state.h"
 #include "common/system/thread_rules.h"
 #include "common/texts.h"
@@ -26,12 +27,28 @@ void TraceUnanswered(const QString& text)
     WriteJournal(text);
 }
 
+Prompts& Nobody()
+{
+    static Prompts nobody;
+    return nobody;
+}
+
 /// The service has nobody to ask, whatever is connected, and neither a forced stop nor a measurement must wait for an
 /// answer.
 Prompts& ActivePrompts()
 {
-    static Prompts nobody;
-    return IsServiceMode() || IsMeasurementThread() || platform::IsStopRequested() ? nobody : Connected<Prompts>();
+    return IsServiceMode() || IsMeasurementThread() || platform::IsStopRequested() ? Nobody() : Connected<Prompts>();
+}
+
+/// Who answers a question. One that comes up in work for others would only hold up the program.
+Prompts& PromptsFor(const QString& question)
+{
+    if (!WorkForOthers::IsOn())
+        return ActivePrompts();
+    CollectMessage(question);
+    if (!IsServiceMode())
+        WriteLogLine(question);
+    return Nobody();
 }
 
 bool IsUrl(const QString& text)
@@ -110,7 +127,7 @@ void ShowMessage(const PromptText& caption, const PromptText& text, PromptIcon i
     constexpr int ReadingSeconds = 10;
     const bool isBrief = briefNotes > 0;
     AddMessageLogText(text);
-    if (isBrief)
+    if (isBrief && !WorkForOthers::IsOn())
         WriteLogLine(text);
     ShowRequestDialog(
         caption, text, text::Ok, {},
@@ -135,14 +152,14 @@ RequestResult AskQuestion(const PromptText& text)
 RequestResult ShowRequestDialog(const PromptText& caption, const PromptText& text, const PromptText& firstButton,
                                 const PromptText& secondButton, const RequestOptions& options)
 {
-    return ActivePrompts().Request({caption, text, {firstButton, secondButton}, options});
+    return PromptsFor(text).Request({caption, text, {firstButton, secondButton}, options});
 }
 
 RequestResult ShowRequestDialog3(const PromptText& caption, const PromptText& text, const PromptText& firstButton,
                                  const PromptText& secondButton, const PromptText& thirdButton,
                                  const RequestOptions& options)
 {
-    return ActivePrompts().Request({caption, text, {firstButton, secondButton, thirdButton}, options});
+    return PromptsFor(text).Request({caption, text, {firstButton, secondButton, thirdButton}, options});
 }
 
 QString FormatErrorText(int code, bool system)
@@ -167,17 +184,17 @@ void ShowMemoryErrorBox()
 
 int RunSelectionWindow(const QStringList& entries, const PromptText& caption, int preselected, int extraWidth)
 {
-    return ActivePrompts().Choose({caption, entries, preselected, extraWidth}).value_or(-1);
+    return PromptsFor(caption).Choose({caption, entries, preselected, extraWidth}).value_or(-1);
 }
 
 std::optional<QList<int>> SelectRows(const RowsPrompt& prompt)
 {
-    return ActivePrompts().ChooseRows(prompt);
+    return PromptsFor(prompt.caption).ChooseRows(prompt);
 }
 
 std::optional<QString> ShowInputWindow(const InputPrompt& prompt)
 {
-    std::optional<QString> entered = ActivePrompts().Input(prompt);
+    std::optional<QString> entered = PromptsFor(prompt.caption).Input(prompt);
     if (entered)
         RemoveControlChars(*entered);
     return entered;
@@ -185,7 +202,7 @@ std::optional<QString> ShowInputWindow(const InputPrompt& prompt)
 
 QStringList ChooseFiles(const FilePrompt& prompt)
 {
-    return ActivePrompts().ChooseFiles(prompt);
+    return PromptsFor(prompt.title).ChooseFiles(prompt);
 }
 
 QString ChooseFile(const FilePrompt& prompt)
@@ -195,7 +212,7 @@ QString ChooseFile(const FilePrompt& prompt)
 
 std::optional<TimeRangePrompt> EditTimeRange(const TimeRangePrompt& prompt)
 {
-    return ActivePrompts().EditTimeRange(prompt);
+    return PromptsFor({}).EditTimeRange(prompt);
 }
 
 bool OpenWithShell(const QString& pathOrUrl)

@@ -9,6 +9,7 @@
 #include "common/files/folders.h"
 #include "common/files/paths.h"
 #include "common/format.h"
+#include "common/log/service_message.h"
 #include "common/strings/language.h"
 #include "common/strings/stored_text.h"
 #include "common/system/program_folders.h"
@@ -35,6 +36,7 @@
 #include "engine/project/queues/command_queue.h"
 #include "engine/project/scan/scan_devices.h"
 #include "engine/project/scan/time_base.h"
+#include "engine/settings/program/config_file.h"
 #include "engine/settings/program/settings.h"
 #include "engine/settings/startup/last_settings.h"
 #include "engine/settings/startup/program_paths.h"
@@ -49,6 +51,7 @@
 #include "support/test_project.h"
 #include "support/ui/dialog_driver.h"
 #include "support/ui/running_program.h"
+#include "toolkit/dialogs/request_dialog.h"
 #include "workbench/main/readiness.h"
 
 #include <QDateTime>
@@ -116,6 +119,20 @@ protected:
 };
 
 } // namespace
+
+TEST_F(Core, OnlyWhatAUserHereAsksForOpensABox)
+{
+    ScriptedPrompts user;
+    WriteTestFile(program.example.Path("damaged.pro"), "damaged");
+    const MainFrameCommandInfo open{.code = MF_CMD_OPEN_PROJECT, .text1 = program.example.Path("damaged.pro")};
+    MainFrameCommandInfo ofClient = open;
+    ofClient.client = static_cast<RemoteRequester>(1);
+    Run(ofClient);
+    EXPECT_THAT(user.shown, testing::IsEmpty());
+    EXPECT_EQ(CollectedMessages(), "Project cannot be read!");
+    Run(open);
+    EXPECT_EQ(user.shown, QStringList{"Project cannot be read!"});
+}
 
 TEST_F(Core, QueuedCommandsStopStartCloseAndOpenAndPassOverAProjectThatIsGone)
 {
@@ -777,6 +794,27 @@ TEST(SmartQuit, AlarmsAreShownWhileAWindowOfTheLastSessionStillAsks)
     });
     EXPECT_TRUE(next.InitInstance({"zelk", "--ini", keyFile}));
     next.ExitInstance();
+}
+
+TEST(Start, AlarmsAreShownWhileABoxIsOpen)
+{
+    const ExampleFolder example("0.05");
+    LoadStartupSettings({.arguments = {"--ini", example.keyFile}});
+    WriteTestFile(TestPath("ask.zbs"), "MessageRequest \"\", \"Is the valve open?\", \"Yes\", \"\", \"\", 0");
+    ASSERT_TRUE(LoadBaseConfig());
+    ChangeSettings([](BaseConfigInfo& settings) {
+        settings.start.runScript = true;
+        settings.start.scriptFile = TestPath("ask.zbs");
+    });
+    ASSERT_TRUE(SaveBaseConfig());
+    CZelkApp app;
+    DialogDriver user;
+    user.OnDialog([](QWidget& question) {
+        EXPECT_TRUE(QTest::qWaitFor([] { return TheApp().Tick().Alarms().Summary().Raw() != 0; }, Patience));
+        Click(question, XReqDialog::IdFirst);
+    });
+    EXPECT_TRUE(app.InitInstance({"zelk", "--ini", example.keyFile}));
+    app.ExitInstance();
 }
 
 TEST(ServiceStatus, TheLatestStateFollowsARefreshRequest)

@@ -1,6 +1,7 @@
 #include "common/busy.h"
 #include "common/log/message_log.h"
 #include "common/log/service_message.h"
+#include "common/system/gui_call.h"
 #include "common/system/program_state.h"
 #include "common/system/thread_rules.h"
 #include "support/scripted_prompts.h"
@@ -55,6 +56,31 @@ TEST(Prompts, ServiceMessagesAreCollectedOnTheUserInterfaceThreadOnly)
     ServiceMessageText("Quiet.");
     EXPECT_EQ(prompts.shown, QStringList{"See 100%."});
     EXPECT_EQ(CollectedMessages(), "See 100%.Quiet.");
+}
+
+TEST(Prompts, WorkForOthersOpensNoBoxAndKeepsTheTextsForThem)
+{
+    struct Desk : ScriptedPrompts {
+        PumpResult PumpEvents() override
+        {
+            EXPECT_EQ(AskQuestion("The user's own?"), REQ_CONFIRMED);
+            return {};
+        }
+    } desk;
+    {
+        const WorkForOthers client;
+        EXPECT_EQ(AskQuestion("Delete?"), REQ_CANCEL);
+        ShowMessage("Damaged.");
+        ServiceMessageText("Not found.");
+        std::jthread([&desk] {
+            desk.answers.push_back(REQ_YES);
+            EXPECT_EQ(AskQuestion("Another thread's?"), REQ_CONFIRMED);
+        }).join();
+        desk.answers.push_back(REQ_YES);
+        PumpOneMessage();
+    }
+    EXPECT_EQ(CollectedMessages(), "Delete?Damaged.Not found.");
+    EXPECT_EQ(desk.shown, (QStringList{"Another thread's?", "The user's own?"}));
 }
 
 TEST(BusyWindow, FeedsTheWatchdogPerPercentAndStaysCancelled)

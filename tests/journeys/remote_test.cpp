@@ -85,6 +85,8 @@
 
 #include <csignal>
 
+#include <sys/stat.h>
+
 namespace {
 
 bool Soon(const std::function<bool()>& condition)
@@ -774,6 +776,38 @@ TEST_F(RemoteLink, TheViewsOfAKilledServerOpenAgainByThemselves)
     EXPECT_TRUE(Follows());
     EXPECT_EQ(count(MessageKind::RemoteConnectionLost), 1);
     EXPECT_EQ(count(MessageKind::RemoteReconnected), 1);
+
+    // An orderly end is no different, and does not wait for a client that comes back too soon.
+    QElapsedTimer time;
+    time.start();
+    service->Process().terminate();
+    ASSERT_TRUE(Soon([&] { return service->Process().state() == QProcess::NotRunning; }));
+    EXPECT_LT(time.elapsed(), 8000);
+    EXPECT_EQ(count(MessageKind::RemoteServerShutdown), 1);
+    ASSERT_TRUE(Soon([] { return !View(); }));
+    StartService();
+    ASSERT_TRUE(skipUntil([] { return View() != nullptr; }));
+    EXPECT_TRUE(Follows());
+}
+
+TEST_F(RemoteLink, ADesktopServerOpensNoBoxForAClientWhoseStopIsThenCarriedOut)
+{
+    MakeServer();
+    WriteTestFile(server->Path("Damaged.pro"), "damaged");
+    service.emplace(ProgramFolderOfBuild() + "/zelk", QStringList{"--ini", server->keyFile});
+    ASSERT_TRUE(Eventually([&] { return !server->Data().isEmpty(); }));
+    StartClient();
+    OpenFromServer();
+    ASSERT_TRUE(Follows());
+    RemoteClient& client = Connected<RemoteClient>();
+    ASSERT_TRUE(client.ZClientSendMessage(0, ZSERV_MSG_LOAD_PROJECT, {.text = server->Path("Damaged.pro").toUtf8()}));
+    std::optional<RemotePayload> answer;
+    ASSERT_TRUE(Soon([&] { return (answer = client.ZClientTakeMessage({}, ZCLIENT_MSG_LOAD_RESULT)).has_value(); }));
+    EXPECT_EQ(answer->text, "Project cannot be read!");
+    ScriptedPrompts user;
+    user.answers = {REQ_CONFIRMED};
+    ASSERT_TRUE(RunCommand(Cmd::Stop));
+    EXPECT_TRUE(Soon([] { return IsEnabled(Cmd::Start); }));
 }
 
 TEST_F(RemoteLink, UnsavedConfigurationOutlivesARestartOfTheServer)
@@ -938,21 +972,42 @@ TEST_F(RemoteLink, AProjectThatIsStoppedAtOneStationGoesOnInTheViewOfItsCopyAtAn
     EXPECT_TRUE(Follows("annex/Demo"));
 }
 
-TEST_F(RemoteLink, AServerThatWasBusyForAWhileIsFollowedAgain)
+TEST_F(RemoteLink, AServerThatWasBusyForAWhileIsFollowedAgainAndAnEndlessScriptKeepsItFromNoAnswer)
 {
     MakeServer();
-    WriteTestFile(server->Path("Scripts/busy.zbs"), "ends = Now + 5 / 86400\nDo While Now < ends\nLoop");
+    WriteTestFile(server->Path("Scripts/busy.zbs"), "Do\nLoop");
+    // One statement, which ends once the test opens the other end.
+    const QByteArray pipe = server->Path("pipe").toUtf8();
+    ASSERT_EQ(mkfifo(pipe, 0600), 0);
+    WriteTestFile(server->Path("Scripts/stuck.zbs"),
+                  "CreateObject(\"Scripting.FileSystemObject\").OpenTextFile(\"" + pipe + "\").Close");
     StartService();
     StartClient();
     ChangeSettings([](BaseConfigInfo& settings) { settings.remote.timeoutSeconds = 1; });
     OpenFromServer();
     ASSERT_TRUE(Follows());
-    ScriptedPrompts user;
-    ASSERT_TRUE(Connected<RemoteClient>().ZClientSendMessage(0, ServerScriptMessage, {.text = "busy.zbs\n\n"}));
-    QTest::qWait(500);
-    Connected<RemoteCommands>().SelectOnlineProject();
-    EXPECT_THAT(user.shown, testing::Contains(QString("No online projects found!")));
+    const auto run = [](const QByteArray& script) {
+        ASSERT_TRUE(Connected<RemoteClient>().ZClientSendMessage(0, ServerScriptMessage, {.text = script + "\n\n"}));
+        QTest::qWait(500);
+    };
+    run("stuck.zbs");
+    {
+        const ScriptedPrompts user;
+        Connected<RemoteCommands>().SelectOnlineProject();
+        EXPECT_EQ(user.shown, QStringList{"Computer 127.0.0.1 is not responding!"});
+    }
+    QFile end(pipe);
+    EXPECT_TRUE(end.open(QFile::WriteOnly));
+    end.close();
     EXPECT_TRUE(Follows());
+
+    run("busy.zbs");
+    DialogDriver user;
+    user.OnDialog([](QWidget& projects) {
+        EXPECT_EQ(Control<XTreeCtrl>(projects, ZServProjectDialog::IdTree).topLevelItem(0)->childCount(), 1);
+        Click(projects, IdCancel);
+    });
+    Connected<RemoteCommands>().SelectOnlineProject();
 }
 
 TEST_F(RemoteLink, AServerThatStartsAfterItsClientIsFoundWithAlarmsAndSnapshot)

@@ -72,7 +72,7 @@
 #include "toolkit/printing/printers.h"
 #include "toolkit/style/toolkit_context.h"
 
-#include <QGuiApplication>
+#include <QApplication>
 
 namespace {
 
@@ -165,7 +165,9 @@ void CZelkApp::InstallCrashReport()
 
 StartPhase CZelkApp::GetStartPhase() const
 {
-    return m_state->startPhase;
+    // Nobody may be there to close a box that the start has opened.
+    const bool asks = m_state->startPhase == StartPhase::Starting && QApplication::activeModalWidget();
+    return asks ? StartPhase::AwaitingUser : m_state->startPhase;
 }
 void CZelkApp::AwaitUser()
 {

@@ -7,6 +7,7 @@
 #include "common/files/paths.h"
 #include "common/log/service_message.h"
 #include "common/prompts.h"
+#include "common/system/gui_call.h"
 #include "common/system/program_folders.h"
 #include "common/system/program_state.h"
 #include "common/system/registry.h"
@@ -45,8 +46,9 @@ QStringList RecentFilesWithout(const QString& path)
 std::optional<QString> CheckLocalProjectCopy(const QString& path)
 {
     const QString copy = JoinPath(GetProgramFolders().localConfig, GetFileBaseName(path) + ".LOC");
-    // The service has nobody to ask.
-    if (IsServiceMode() || !FileExists(copy) || GetFileTimeValue(copy) <= GetFileTimeValue(path))
+    // The service has nobody to ask, and a client is not here.
+    if (IsServiceMode() || WorkForOthers::IsOn() || !FileExists(copy) ||
+        GetFileTimeValue(copy) <= GetFileTimeValue(path))
         return path;
     const RequestResult answer =
         ShowRequestDialog(text::ZelkMessage, text::LocalConfigurationFound, text::OriginalButton, text::Local);

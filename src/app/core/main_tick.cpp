@@ -98,6 +98,7 @@ void MainTick::Stop()
 
 void MainTick::OnTimer()
 {
+    const WorkForOthers::Interruption ownWork;
     m_tickTime = GetLocalTimeSeconds();
     const double now = GetPerformanceSeconds();
     const bool fullSecond = std::floor(now) != std::floor(std::exchange(m_passStart, now));

@@ -4,12 +4,14 @@
 #include "app/core/documents.h"
 #include "app/core/main_window.h"
 #include "app/service/service_status.h"
+#include "common/brief_notes.h"
 #include "common/connector.h"
 #include "common/format.h"
 #include "common/log/guarded.h"
 #include "common/log/log.h"
 #include "common/log/service_message.h"
 #include "common/strings/stored_text.h"
+#include "common/system/gui_call.h"
 #include "common/time/clock.h"
 #include "engine/acquisition/manager/da_manager.h"
 #include "engine/audit/audit_trail.h"
@@ -37,6 +39,7 @@ constexpr double ClosingRetrySeconds = 0.2;
 
 void OpenProjectFile(const MainFrameCommandInfo& command)
 {
+    const BriefNotes notes; // a start opens the last project, and nobody may be there
     const ProjectOpenInfo request{.path = command.text1,
                                   .displayPath = command.text1,
                                   .audit = Flags<OpenAudit>::FromRaw(command.param3),
@@ -235,6 +238,7 @@ void ReplyToClient(const MainFrameCommandInfo& command, ZClientMessage reply, in
 
 CommandOutcome RunQueuedCommand(MainFrameCommandInfo& command)
 {
+    const WorkForOthers asked(command.forOthers);
     const auto run = [&] {
         for (const auto family : {RunProjectCommand, RunBatchCommand}) {
             if (const std::optional<CommandOutcome> outcome = family(command))

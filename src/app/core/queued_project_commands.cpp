@@ -119,8 +119,10 @@ void StartProject(CProject& project, Command command)
     project.remote.requestedRemotely = false;
     SetMessageLogging(false);
     QString messages = CollectedMessages().isEmpty() ? QString() : CollectedMessages() + '\n';
-    for (const QString& message : GetMessageLog())
-        messages += message + '\n';
+    for (const QString& message : GetMessageLog()) {
+        if (!CollectedMessages().contains(message))
+            messages += message + '\n';
+    }
     ReplyToClient(command, ZCLIENT_MSG_START_RESULT, static_cast<int>(result), messages);
 }
 

@@ -1,5 +1,8 @@
 #include "common/log/message_log.h"
 
+#include "common/log/service_message.h"
+#include "common/system/program_state.h"
+
 #include <mutex>
 
 namespace {
@@ -44,6 +47,14 @@ void AddMessageLogText(const QString& text)
     const std::scoped_lock lock(State().mutex);
     if (State().on)
         State().entries.append(text);
+}
+
+void CollectMessage(const QString& text)
+{
+    // Only remote requests empty them, and a service may never get one.
+    constexpr qsizetype MostCollected = 100'000;
+    if (IsUserInterfaceThread() && CollectedMessages().size() < MostCollected)
+        CollectedMessages() += text;
 }
 
 void AddMessageLogEntry(const QString& text, int number)

@@ -12,6 +12,8 @@ QStringList GetMessageLog();
 
 /// Adds the text as it is, while logging is on.
 void AddMessageLogText(const QString& text);
+/// The same for the `CollectedMessages`, which are always on. Only on the user-interface thread.
+void CollectMessage(const QString& text);
 /// Adds 0x01, the number, 0x02, the text and a line feed, while logging is on and the number is not 0.
 void AddMessageLogEntry(const QString& text, int number);
 

@@ -3,15 +3,11 @@
 #include "common/format.h"
 #include "common/log/journal.h"
 #include "common/log/log.h"
+#include "common/log/message_log.h"
 #include "common/prompts.h"
+#include "common/system/gui_call.h"
 #include "common/system/program_state.h"
 #include "common/texts.h"
-
-namespace {
-
-constexpr qsizetype MostCollected = 100'000;
-
-} // namespace
 
 void ServiceMessage(const Text& message)
 {
@@ -28,9 +24,8 @@ void ServiceMessageText(const QString& message)
         return;
     if (!IsServiceMode())
         ShowMessage(text::ZelkServiceMessage, message);
-    // Only remote requests empty it, and a service may never get one.
-    if (CollectedMessages().size() < MostCollected)
-        CollectedMessages() += message;
+    if (IsServiceMode() || !WorkForOthers::IsOn())
+        CollectMessage(message);
 }
 
 void ServiceMessageFormat(const Text& format, const QString& argument)

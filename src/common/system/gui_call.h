@@ -2,6 +2,7 @@
 
 #include <functional>
 #include <stop_token>
+#include <utility>
 
 class QObject;
 
@@ -21,18 +22,34 @@ private:
     static inline int s_count = 0;
 };
 
-/// While it lives, long work opens no progress window, as nobody at this computer has asked for it. GUI thread.
+/// While it lives, what its thread does has been asked for by nobody at this computer, but by a client, a browser, a
+/// machine or a script that runs by itself. No box and no progress window opens for it: a question gets the answer that
+/// changes no data, and its text is among the `CollectedMessages`. Queued commands and scripts hand it on. Any thread.
 class WorkForOthers {
 public:
-    WorkForOthers() { ++s_count; }
-    ~WorkForOthers() { --s_count; }
+    explicit WorkForOthers(bool isForOthers = true) : m_counted(isForOthers) { s_count += m_counted; }
+    ~WorkForOthers() { s_count -= m_counted; }
     WorkForOthers(const WorkForOthers&) = delete;
     WorkForOthers& operator=(const WorkForOthers&) = delete;
 
     static bool IsOn() { return s_count > 0; }
 
+    /// For what the thread does in between: events of the user, and windows that a script opens on purpose.
+    class Interruption {
+    public:
+        Interruption() : m_interrupted(std::exchange(s_count, 0)) {}
+        ~Interruption() { s_count = m_interrupted; }
+        Interruption(const Interruption&) = delete;
+        Interruption& operator=(const Interruption&) = delete;
+
+    private:
+        int m_interrupted;
+    };
+
 private:
-    static inline int s_count = 0;
+    static inline thread_local int s_count = 0;
+
+    bool m_counted;
 };
 
 /// Has the GUI thread run `work` as soon as it does more than paint, in the order of the calls, unless `context`, an

@@ -33,6 +33,9 @@ void StartTriggerScript(const QString& script, const std::vector<int>& channels)
     QString numbers;
     for (const int channel : channels)
         numbers += QString::number(channel) + '\n';
-    PostCommand(
-        {.code = MF_CMD_START_SCRIPT, .text1 = script, .text2 = numbers, .value = static_cast<int>(DriverScript)});
+    PostCommand({.code = MF_CMD_START_SCRIPT,
+                 .text1 = script,
+                 .text2 = numbers,
+                 .value = static_cast<int>(DriverScript),
+                 .forOthers = true});
 }

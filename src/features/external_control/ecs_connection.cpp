@@ -5,6 +5,7 @@
 #include "common/log/guarded.h"
 #include "common/log/log.h"
 #include "common/strings/mask_passwords.h"
+#include "common/system/gui_call.h"
 #include "common/system/pass_thread.h"
 #include "engine/hooks/plugin_hooks.h"
 #include "engine/hooks/script_kinds.h"
@@ -64,6 +65,7 @@ void EcsConnection::QueueReply(const QByteArray& bytes)
 
 void EcsConnection::EcsConnectionThread(const std::stop_token& stop)
 {
+    const WorkForOthers forControl;
     WriteTrace(Format("ECS-Connection ThreadID: %d", platform::ThreadId()));
     m_socket.SetKeepAlive();
     const std::stop_callback wake(stop, [this] { m_socket.Interrupt(); });

@@ -19,7 +19,8 @@ bool IsSameJob(const GSInfo& first, const GSInfo& second)
 void RunJob(const GSInfo& job, TimeValue now)
 {
     if (job.type == GlobalSchedulerType::Script)
-        Connected<ScriptHost>().StartScript({.file = job.fileName, .context = {.kind = ScriptKind::GlobalScheduler}});
+        Connected<ScriptHost>().StartScript(
+            {.file = job.fileName, .context = {.kind = ScriptKind::GlobalScheduler, .forOthers = true}});
     else
         Connected<PrintQueue>().QueueMessagesPrintJob(job.schedule.previousRun, now, job.fileName);
 }

@@ -5,8 +5,10 @@
 #include "common/format.h"
 #include "common/log/guarded.h"
 #include "common/log/log.h"
+#include "common/log/message_log.h"
 #include "common/log/service_message.h"
 #include "common/prompts.h"
+#include "common/system/gui_call.h"
 #include "common/system/program_state.h"
 #include "engine/hooks/script_kinds.h"
 #include "engine/project/model/interfaces/measurement_control.h"
@@ -30,8 +32,9 @@ namespace {
 constexpr std::chrono::milliseconds LookInterval{100};
 constexpr int LooksOfGrace = 50;
 
-/// A script of the service that runs for a minute holds up all others, and nobody sees it.
-constexpr int LooksUntilReport = 600;
+/// What runs without a user holds up all other scripts, also those of alarms, and nobody sees it.
+constexpr double SecondsUntilReport = 60;
+constexpr double LongestSecondsBeforeOthers = 600;
 
 void LogError(const QString& message)
 {
@@ -63,6 +66,10 @@ std::optional<vbs::Error> RunIn(const std::vector<vbs::NamedItem>& items, const 
     StopOffer offer(script.fileName, patience);
     Engine engine;
     engine.Control().mayGoOn = [&] {
+        if (IsServiceMode()) {
+            ScriptRunner::Running().LetOthersBeServed();
+            return true;
+        }
         const bool goesOn = offer.Update();
         if (!goesOn)
             LogError(Format("'%s' was stopped by the user", script.fileName));
@@ -71,17 +78,24 @@ std::optional<vbs::Error> RunIn(const std::vector<vbs::NamedItem>& items, const 
     for (const vbs::NamedItem& item : items)
         engine.AddNamedItem(item.name, item.object);
     const std::uint64_t memoryBefore = platform::ResidentMemory();
-    const std::jthread watcher([&engine, &offer, &script, memoryBefore](std::stop_token finished) {
+    const bool hasUser = !IsServiceMode() && !script.context.forOthers;
+    const std::jthread watcher([&engine, &offer, &script, memoryBefore, hasUser](std::stop_token finished) {
         std::mutex mutex;
         std::unique_lock lock(mutex);
-        int allLooks = 0;
+        const double start = GetPerformanceSeconds();
+        bool isReported = hasUser;
         for (int looks = 0; looks < LooksOfGrace; looks += platform::IsStopRequested()) {
             std::condition_variable_any().wait_for(lock, finished, LookInterval, [] { return false; });
             if (finished.stop_requested())
                 return;
-            if (++allLooks == LooksUntilReport && IsServiceMode())
+            const double seconds = GetPerformanceSeconds() - start;
+            if (seconds >= SecondsUntilReport && !std::exchange(isReported, true))
                 LogError(Format("'%s' has been running for a minute and holds up all other scripts", script.fileName));
-            if (!IsServiceMode() && offer.IsDue())
+            if (!hasUser && seconds >= LongestSecondsBeforeOthers && TheScriptQueue().HasWaitingScripts()) {
+                LogError(Format("'%s' was stopped after ten minutes, since other scripts wait", script.fileName));
+                return engine.Stop();
+            }
+            if (IsServiceMode() || offer.IsDue())
                 engine.Control().Ask();
             if (TakesAllMemory(memoryBefore)) {
                 LogError(Format("'%s' was stopped, since it took all memory", script.fileName));
@@ -105,17 +119,24 @@ QString FormatError(const ScriptInfo& script, const vbs::Error& error)
                   error.description, error.position.line > 0 ? line : QString());
 }
 
+void LogErrorOf(const ScriptInfo& script, const QString& message)
+{
+    const ScriptKind kind = script.context.kind;
+    const std::shared_ptr<CProject> project = script.context.project.lock();
+    if (!project || !IsProjectEvent(kind))
+        LogError(message);
+    else if (!IsScanScript(kind) || !std::exchange(project->run.scripts.errorReported, true))
+        LogError(GetFileBaseName(project->files.path) + ": " + message);
+}
+
 void OnScriptError(const ScriptInfo& script, const vbs::Error& error)
 {
     QString message = FormatError(script, error);
     const ScriptKind kind = script.context.kind;
-    const std::shared_ptr<CProject> project = script.context.project.lock();
     if (kind == ScriptKind::User)
         ShowMessage(message.replace(';', '\n'));
-    else if (!project || !IsProjectEvent(kind))
-        LogError(message);
-    else if (!IsScanScript(kind) || !std::exchange(project->run.scripts.errorReported, true))
-        LogError(GetFileBaseName(project->files.path) + ": " + message);
+    else
+        LogErrorOf(script, message);
     CloseWindowsOf(script);
 
     if (error.inText && !IsScanScript(kind) && kind != ScriptKind::WebPage &&
@@ -138,6 +159,7 @@ void ScriptLanguages::AddScriptItemName(const QString& name, vbs::Value object)
 void ScriptLanguages::RunScript(ScriptInfo& script)
 {
     std::optional<vbs::Error> error;
+    const QString earlierMessages = std::exchange(CollectedMessages(), {});
     const bool ranThrough = Guarded("CMainFrame::RunScript", [&] {
         const bool isJScript = !script.isScriptPage && Startup()->scriptLanguage == ScriptLanguage::JScript;
         error = isJScript ? RunIn<JScriptEngine>(m_items, script, m_patience)
@@ -145,6 +167,11 @@ void ScriptLanguages::RunScript(ScriptInfo& script)
     });
     TheOfflineFiles().ReleaseProjects();
     Connected<ScriptDialogs>().ReleaseMainWindow();
+    // What a user would have been told in boxes.
+    const QString messages = std::exchange(CollectedMessages(), earlierMessages);
+    if (WorkForOthers::IsOn() && !IsServiceMode() && !messages.isEmpty())
+        LogErrorOf(script, Format("'%s': %s", script.fileName, messages));
+    CollectMessage(messages);
     if (error)
         OnScriptError(script, *error);
     if (!ranThrough) {

@@ -1,9 +1,11 @@
 #include "features/scripting/script_runner.h"
 
+#include "common/busy.h"
 #include "common/connector.h"
 #include "common/files/paths.h"
 #include "common/format.h"
 #include "common/log/guarded.h"
+#include "common/system/gui_call.h"
 #include "common/system/program_state.h"
 #include "common/time/clock.h"
 #include "engine/audit/audit_trail.h"
@@ -16,6 +18,7 @@
 #include "engine/project/saving/save_manager.h"
 #include "features/scripting/script_devices.h"
 #include "features/scripting/script_web_sessions.h"
+#include "platform/stop_signal.h"
 
 #include <QScopedValueRollback>
 
@@ -138,8 +141,11 @@ bool ScriptRunner::RunNextQueuedScript()
             project->run.scripts.running = true;
         if (script.context.restartsReplyWait)
             m_replyWaitRestart = true;
+        const WorkForOthers::Interruption ownWork;
+        const WorkForOthers asked(script.context.forOthers);
         running = this;
         m_current = &script;
+        m_currentStart = GetPerformanceSeconds();
         SetReturnValue(0);
         Guarded("CMainFrame::RunScript", [&] { Connected<ScriptEngine>().RunScript(script); });
         m_current = nullptr;
@@ -148,6 +154,13 @@ bool ScriptRunner::RunNextQueuedScript()
             project->run.scripts.running = false;
     };
     return TheScriptQueue().RunNext(run, mayRun);
+}
+
+void ScriptRunner::LetOthersBeServed() const
+{
+    constexpr double PatienceSeconds = 1;
+    if (IsServiceMode() && !platform::IsStopRequested() && GetPerformanceSeconds() - m_currentStart > PatienceSeconds)
+        PumpOneMessage();
 }
 
 std::shared_ptr<CProject> ScriptRunner::GetScriptProject() const

@@ -59,6 +59,9 @@ public:
     /// GUI thread: runs the first script of the queue that may run, unless one is running.
     bool RunNextQueuedScript();
     bool IsScriptRunning() const { return m_current != nullptr; }
+    /// GUI thread, between the statements of a script: once it has run for a second, a service does not keep its
+    /// clients and browsers waiting for its end.
+    void LetOthersBeServed() const;
 
     // For the methods that scripts call. GUI thread.
     static ScriptRunner& Running() { return *running; }
@@ -76,6 +79,7 @@ private:
     static inline ScriptRunner* running = nullptr;
 
     ScriptInfo* m_current = nullptr;
+    double m_currentStart = 0;
     std::atomic<int> m_returnValue = 0;
     std::atomic<bool> m_replyWaitRestart = false;
     std::atomic<bool> m_ending = false;

@@ -19,6 +19,7 @@ bool StopOffer::IsDue()
 bool StopOffer::Update()
 {
     const QScopedValueRollback updating(m_updating, true);
+    const WorkForOthers::Interruption forUser;
     if (!m_window) {
         // What waits for the script, such as a start, must not be begun once more meanwhile.
         Connected<ScriptWindows>().LockCommands(true);

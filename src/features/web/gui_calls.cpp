@@ -57,6 +57,7 @@ void GuiCalls::Perform(const std::shared_ptr<Call>& call)
         return;
     call->stage = Call::Running;
     lock.unlock();
+    const WorkForOthers browser;
     Guarded("WebServer::GuiCall", *call->work);
     lock.lock();
     call->stage = Call::Done;

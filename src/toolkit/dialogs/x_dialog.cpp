@@ -1,6 +1,9 @@
 #include "toolkit/dialogs/x_dialog.h"
 
+#include "common/format.h"
+#include "common/log/log.h"
 #include "common/strings/language.h"
+#include "common/system/gui_call.h"
 #include "common/system/manual.h"
 #include "common/system/thread_rules.h"
 #include "common/texts.h"
@@ -60,6 +63,10 @@ XDialog::~XDialog()
 
 int XDialog::DoModal()
 {
+    if (WorkForOthers::IsOn()) {
+        WriteLogLine(Format("Not opened, as nobody here asks for it: %s", windowTitle()));
+        return IdCancel;
+    }
     const int code = exec();
     return code == Rejected ? IdCancel : code;
 }

@@ -350,6 +350,40 @@ TEST_F(Scripts, ThatNeverEndAreEndedByTheUser)
               "abwhile (63");
 }
 
+TEST_F(Scripts, ThatNeverEndLetAServiceServeOthersAndMakeWayForTheScriptsThatWait)
+{
+    struct Clients : ScriptedPrompts {
+        explicit Clients(TestClock& time) : clock(time) {}
+        PumpResult PumpEvents() override
+        {
+            clock.Advance(50);
+            ++served;
+            return {};
+        }
+        TestClock& clock;
+        int served = 0;
+    } clients(engine.clock);
+    SetServiceMode(true);
+    TheScriptQueue().EnqueueScript({.code = "Do : Pause 600, 0 : Loop", .fileName = "endless"});
+    TheScriptQueue().EnqueueScript({.code = "SetReturnString \"valve shut\"", .fileName = "alarm"});
+    runner.WaitForQueuedScripts();
+    EXPECT_EQ(runner.TakeScriptResult({}), "valve shut");
+    EXPECT_GE(clients.served, 10);
+    EXPECT_THAT(LoggedErrors(),
+                testing::ElementsAre("'endless' has been running for a minute and holds up all other scripts",
+                                     "'endless' was stopped after ten minutes, since other scripts wait"));
+}
+
+TEST_F(Scripts, WithoutAUserOpenNoBoxForWhatTheyAskOfTheProgram)
+{
+    WriteTestFile(TestPath("damaged.pro"), "damaged");
+    const QString code = "SetReturnString LoadProject(\"" + TestPath("damaged.pro") + "\")";
+    Run(code, {.project = project, .forOthers = true});
+    EXPECT_EQ(runner.TakeScriptResult({}), "1");
+    EXPECT_THAT(user.shown, testing::IsEmpty());
+    EXPECT_THAT(LoggedErrors(), testing::ElementsAre("'test': Project cannot be read!"));
+}
+
 TEST_F(Scripts, AreEndedByTheUserAlsoWhileTheyOnlyLetTheWindowsBePainted)
 {
     struct PaintingUser : ScriptedPrompts {

@@ -66,9 +66,10 @@ void RunGroupActions(const DAMessage& message, const MessageSettings& settings)
     if (NamesOutput(group.output))
         actions.AddOutput({group.output, static_cast<float>(settings.outputPulseSeconds)}, false);
     if (!group.script.isEmpty() && !ReportsScript(message, group.script)) {
-        Connected<ScriptHost>().StartScript(
-            {.file = group.script,
-             .context = {.kind = MessageGroupScriptKind(groupNumber), .argument = time + ';' + kind + ';' + text}});
+        Connected<ScriptHost>().StartScript({.file = group.script,
+                                             .context = {.kind = MessageGroupScriptKind(groupNumber),
+                                                         .argument = time + ';' + kind + ';' + text,
+                                                         .forOthers = true}});
     }
 }
 

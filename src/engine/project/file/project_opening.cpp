@@ -12,6 +12,7 @@
 #include "common/prompts.h"
 #include "common/step_painting.h"
 #include "common/strings/stored_text.h"
+#include "common/system/gui_call.h"
 #include "common/system/program_state.h"
 #include "common/texts.h"
 #include "engine/hooks/batch_files.h"
@@ -302,9 +303,9 @@ private:
             const QString message = LoadResourceText(text::DataFileCorrupt);
             if (IsServiceMode() && HasUnreadableFile())
                 return FailAsService(message);
-            if (IsServiceMode())
+            if (IsServiceMode() || WorkForOthers::IsOn())
                 WriteLogLine(Format("Damaged scans are skipped: %s", m_project.files.displayPath.Get()));
-            if (IsAttended() && !AskAboutCorruptData(message))
+            else if (IsAttended() && !AskAboutCorruptData(message))
                 return ProjectOpenResult::Declined;
         }
         if (m_project.run.condition.Has(ProjectState::IndexFileMissing)) {

@@ -108,6 +108,7 @@ struct MainFrameCommandInfo {
     TimeValue dueTime = 0;      ///< not run before this time
     TimeValue firstTryTime = 0; ///< of a command that is retried
     RemoteRequester client = {};
+    bool forOthers = false; ///< nobody at this computer has asked for it; see `WorkForOthers`
 };
 
 enum class PostMode {

@@ -2,7 +2,9 @@
 
 #include "common/connector.h"
 #include "common/log/guarded.h"
+#include "common/system/gui_call.h"
 #include "common/system/main_tick_rest.h"
+#include "common/system/program_state.h"
 #include "engine/hooks/script_host.h"
 #include "engine/hooks/script_kinds.h"
 
@@ -42,6 +44,7 @@ int ScriptQueue::Append(ScriptInfo&& script)
 {
     m_runCounter = m_runCounter == INT_MAX ? 1 : m_runCounter + 1;
     script.runNumber = m_runCounter;
+    script.context.forOthers |= WorkForOthers::IsOn() || !IsUserInterfaceThread();
     m_scripts.push_back(std::move(script));
     WakeMainTick();
     return m_runCounter;
@@ -83,6 +86,13 @@ bool ScriptQueue::AwaitsOnlyScanScripts() const
     const std::scoped_lock lock(m_mutex);
     return !m_running &&
            std::ranges::all_of(m_scripts, [](const ScriptInfo& script) { return IsScanScript(script.context.kind); });
+}
+
+bool ScriptQueue::HasWaitingScripts() const
+{
+    const std::scoped_lock lock(m_mutex);
+    return std::any_of(m_scripts.begin() + m_running, m_scripts.end(),
+                       [](const ScriptInfo& script) { return !IsScanScript(script.context.kind); });
 }
 
 bool ScriptQueue::RunNext(const std::function<void(ScriptInfo&)>& run,

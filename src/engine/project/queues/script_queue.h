@@ -24,6 +24,7 @@ struct ScriptContext {
     QString text4 = {};
     bool restartsReplyWait = false; ///< the run renews the time for which a remote reply is awaited
     bool awaited = false;           ///< whoever starts the script goes on once it has run
+    bool forOthers = false;         ///< nobody at this computer has started it; see `WorkForOthers`
     std::shared_ptr<const BatchFileInfo> batchRecord = {}; ///< for ScriptKind::DialogEnd
 };
 
@@ -57,6 +58,8 @@ public:
     bool IsEmpty() const;
     /// Whether none runs and only those of scans wait, which may never leave the queue empty.
     bool AwaitsOnlyScanScripts() const;
+    /// Behind the running one, without those of scans, which come anew.
+    bool HasWaitingScripts() const;
     /// The `projectGuid` that it was started with; null while no script runs.
     QUuid CallerOfRunningScript() const;
 

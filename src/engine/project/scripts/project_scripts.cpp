@@ -245,7 +245,8 @@ bool ProjectScripts::Enqueue(CProject& project, ScriptEvent event, const ScriptE
                                   .project = project.weak_from_this(),
                                   .projectGuid = project.settings.guid,
                                   .runValue = options.argument.value_or(0),
-                                  .awaited = options.waitForScripts}};
+                                  .awaited = options.waitForScripts,
+                                  .forOthers = IsScanEvent(event) || event == ScriptEvent::Scheduler}};
     if (options.readsSavedData) {
         script.saveMark = TheSaveManager().SaveMark();
         script.saveWaitStart = GetPerformanceSeconds();

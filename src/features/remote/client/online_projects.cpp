@@ -59,11 +59,15 @@ constexpr double DownloadPatienceSeconds = 120;
 struct ProjectListing {
     ServerProjects projects;
     int total = 0; ///< with those that the user may not see
+    QString silentServer = {};
 };
 
 void ListProjectsOf(ZClient& client, int connection, bool checksAccess, ProjectListing& listing)
 {
-    const int count = AskNumber(client, connection, ZSERV_CMD_GET_PROJECT_COUNT).value_or(0);
+    const std::optional<std::int32_t> answer = AskNumber(client, connection, ZSERV_CMD_GET_PROJECT_COUNT);
+    if (!answer)
+        listing.silentServer = ZClient::AddressOf(connection);
+    const int count = answer.value_or(0);
     std::vector<ZServProjectInfo>& projects = listing.projects[connection];
     for (std::int32_t index = 0; index < count && count <= MostProjects; ++index) {
         const auto info = Ask(client, connection, ZSERV_CMD_GET_PROJECT_INFO, NumberPayload(index), ReadProjectInfo);
@@ -263,7 +267,10 @@ Views LoadProjects(ZClient& client, const OnlineLoad& load)
 {
     ProjectListing listing = ZClientGetAllProjects(client, load.flags.Has(OnlineLoadFlag::ListSilently), load.only);
     if (listing.total == 0) {
-        if (!client.ConnectedServers().empty() && !load.only && !load.flags.Has(OnlineLoadFlag::NoSurveillance))
+        const bool tells = !load.only && !load.flags.Has(OnlineLoadFlag::NoSurveillance);
+        if (tells && !listing.silentServer.isEmpty())
+            ServiceMessageFormat(text::ComputerNotResponding, listing.silentServer);
+        else if (tells && !client.ConnectedServers().empty())
             ServiceMessage(text::NoOnlineProjects);
         return {};
     }

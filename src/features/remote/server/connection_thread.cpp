@@ -1,6 +1,7 @@
 #include "features/remote/server/connection_thread.h"
 
 #include "common/log/guarded.h"
+#include "common/system/gui_call.h"
 #include "features/remote/server/push_pass.h"
 #include "features/remote/server/zserv_module.h"
 #include "features/remote/server/zserv_request.h"
@@ -21,6 +22,7 @@ constexpr qsizetype MostUnsent = 1 << 20;
 
 void RunHandler(const RequestHandler& handler, ZServRequest& request)
 {
+    const WorkForOthers forClient; // also on the GUI thread
     try {
         return handler.handle(request);
     } catch (const BadPayload&) {
@@ -158,5 +160,6 @@ private:
 void ZServConnectionThread(ZServModule& server, const std::shared_ptr<ZServConnectionInfo>& client,
                            platform::TcpSocket socket)
 {
+    const WorkForOthers forClient;
     ClientSession(server, client, std::move(socket)).Run();
 }

@@ -82,6 +82,7 @@ void Pause(int milliseconds, int pump)
         SleepMilliseconds(std::min(left, LongestSleep));
         if (platform::IsStopRequested())
             break;
+        ScriptRunner::Running().LetOthersBeServed();
     }
     if (pump)
         PumpOneMessage();

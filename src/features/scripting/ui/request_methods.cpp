@@ -1,6 +1,7 @@
 #include "features/scripting/ui/window_methods.h"
 
 #include "common/busy.h"
+#include "common/system/gui_call.h"
 #include "common/system/program_state.h"
 #include "common/texts.h"
 #include "engine/project/lifecycle/project_lookup.h"
@@ -56,6 +57,7 @@ int MessageRequest(const QString& title, const QString& message, const QString& 
                    const QString& third, int style)
 {
     static const QList<RequestResult> Buttons{REQ_YES, REQ_ALTERNATIVE, REQ_NO};
+    const WorkForOthers::Interruption onPurpose;
     const PromptText caption = title.isEmpty() ? PromptText(text::ZelkMessage) : PromptText(title);
     return static_cast<int>(
                Buttons.indexOf(ShowRequestDialog3(caption, message, first, second, third, OptionsOf(style)))) +
@@ -64,11 +66,13 @@ int MessageRequest(const QString& title, const QString& message, const QString& 
 
 QString SelectFile(const QString& folder, const QString& name, const QString& extensions, int save)
 {
+    const WorkForOthers::Interruption onPurpose;
     return ::SelectFile(folder, extensions, extensions, save ? FileUse::Save : FileUse::Open, name);
 }
 
 QString SelectProjectChannels(CProject& project, int)
 {
+    const WorkForOthers::Interruption onPurpose;
     std::vector<int> numbers;
     QString list;
     if (!IsServiceMode() && SelectChannels(project, numbers, 1)) {
