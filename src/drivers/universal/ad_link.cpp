@@ -59,7 +59,7 @@ DriverAnswer ADLink::Close()
     return wasLibrary ? DriverAnswer(DEV_STATUS_CONTINUE) : NotHandled;
 }
 
-void ADLink::Recover()
+void ADLink::Recover(const ADCmdInfo& startCommand)
 {
     // Outside a measurement, and on demand, the connection is made anew for its next use anyway.
     if (!m_device.inUse || m_device.autoRun.openOnDemand != 0)
@@ -67,7 +67,7 @@ void ADLink::Recover()
     const bool portIsInvolved = m_connection == Connection::PortByLibrary || m_device.reconnectFailTime != 0;
     if (!LibraryIsTransport() || !m_library.Has(ADEntry::DLLClose) || portIsInvolved) {
         if (ReconnectDevice(m_index) == OpenResult::Ok)
-            AskReconnectedDevice();
+            AskReconnectedDevice(startCommand);
     } else if (m_connection == Connection::Library)
         Close();
     else
@@ -92,11 +92,12 @@ OpenResult ADLink::Redial()
 }
 
 /// A converter takes the connection though the instrument behind it is switched off.
-void ADLink::AskReconnectedDevice()
+void ADLink::AskReconnectedDevice(const ADCmdInfo& startCommand)
 {
     if (m_device.reinitCommand.isEmpty() || IsSerialDevice(m_index) || !IsMeasurementThread())
         return;
-    m_isBeingAsked = StartDeviceJob(m_index, [](const DriverCall& call, const std::stop_token&) {
+    m_isBeingAsked = StartDeviceJob(m_index, [this, startCommand](const DriverCall& call, const std::stop_token&) {
+        SendSingleCommand(startCommand, ADEntry::DLLPrepareCmd);
         StringToDevice(call.index, call.device.reinitCommand);
         return StringFromDevice(call.index, LongestTestAnswer).has_value();
     });
@@ -142,6 +143,8 @@ void ADLink::Send(QByteArray bytes)
 
 void ADLink::SendSingleCommand(const ADCmdInfo& command, ADEntry transform)
 {
+    if (command.text.isEmpty())
+        return;
     QByteArray bytes = ADBuildCommand(command, m_device);
     m_library.Transform(transform, bytes, {m_index});
     Send(bytes);

@@ -18,8 +18,8 @@ public:
     // The answers to `DEV_CMD_OPEN` and `DEV_CMD_CLOSE`.
     DriverAnswer Open();
     DriverAnswer Close();
-    /// One step towards a working connection.
-    void Recover();
+    /// One step towards a working connection. The instrument may want its start command before it answers.
+    void Recover(const ADCmdInfo& startCommand);
 
     /// Whether a new connection is as good as this one, without a library or a command that has to prepare it.
     bool CanBeRedialled() const;
@@ -34,7 +34,7 @@ public:
     int DiscardInput();
 
     void Send(QByteArray bytes);
-    /// The start, stop or test command, after the library's `transform` has seen it.
+    /// The start, stop or test command, after the library's `transform` has seen it. Nothing without a text.
     void SendSingleCommand(const ADCmdInfo& command, ADEntry transform);
 
     /// Starts collecting input, and says so to the library unless `quietly`.
@@ -57,7 +57,7 @@ private:
         PortByLibrary ///< The library was asked, and has left it to the port.
     };
 
-    void AskReconnectedDevice();
+    void AskReconnectedDevice(const ADCmdInfo& startCommand);
     bool LibraryIsTransport() const { return m_library.Has(ADEntry::DLLOpen); }
     void ListenToPort();
     std::optional<QByteArrayView> FirstBytes(int count);

@@ -29,7 +29,7 @@ OutputProgress ADOutputWriter::ADWriteOutputs(const ADDeviceSettings& settings, 
     const OpenResult selected = m_device.requestBusy != 0 ? OpenResult::Busy : m_link.Select();
     if (selected == OpenResult::Busy)
         return OutputProgress::Running;
-    return selected == OpenResult::Ok ? SendNext(settings, job) : Fail();
+    return selected == OpenResult::Ok ? SendNext(settings, job) : Fail(settings);
 }
 
 OutputProgress ADOutputWriter::SendNext(const ADDeviceSettings& settings, DeviceOutputInfo& job)
@@ -86,10 +86,10 @@ OutputProgress ADOutputWriter::AwaitAnswer(const ADDeviceSettings& settings, Dev
     if (answer && answer->contains(settings.outputReply == ADOutputReply::CarriageReturn ? '\r' : '\n'))
         return EndTransmission(job);
     if (!answer || !m_link.IsConnected())
-        return Fail();
+        return Fail(settings);
     if (GetPerformanceSeconds() - m_sendTime > m_device.timeout) {
         if (m_timesSent >= MostAttempts)
-            return Fail();
+            return Fail(settings);
         StopDevicePortIO(m_link.Index());
         SendAndListen();
     }
@@ -105,10 +105,10 @@ OutputProgress ADOutputWriter::EndTransmission(DeviceOutputInfo& job)
     return job.analog.empty() ? OutputProgress::Finished : OutputProgress::Running;
 }
 
-OutputProgress ADOutputWriter::Fail()
+OutputProgress ADOutputWriter::Fail(const ADDeviceSettings& settings)
 {
     m_link.EndDialogue();
     m_timesSent = 0;
-    m_link.Recover();
+    m_link.Recover(settings.prepareCommand);
     return OutputProgress::Failed;
 }

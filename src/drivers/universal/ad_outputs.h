@@ -18,7 +18,7 @@ private:
     void SendAndListen();
     OutputProgress AwaitAnswer(const ADDeviceSettings& settings, DeviceOutputInfo& job);
     OutputProgress EndTransmission(DeviceOutputInfo& job);
-    OutputProgress Fail();
+    OutputProgress Fail(const ADDeviceSettings& settings);
 
     ADLink& m_link;
     DeviceInterfaceData& m_device;

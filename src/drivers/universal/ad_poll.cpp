@@ -11,6 +11,8 @@
 namespace {
 
 constexpr int PollTraceCategory = 10;
+/// No reply has a pause as long as this inside it.
+constexpr std::chrono::milliseconds PauseAfterReply{50};
 
 double SecondsSince(double start)
 {
@@ -47,6 +49,7 @@ ADPoll::ADPoll(ADLink& link) : m_link(link), m_device(GetDevice(link.Index())) {
 void ADPoll::Load(const ADDeviceSettings& settings)
 {
     m_receiveOnly = settings.IsReceiveOnly();
+    m_startCommand = settings.prepareCommand;
     m_tags.SetTags(settings.tags);
     m_lines.clear();
     for (const ADCmdInfo& info : settings.commands) {
@@ -57,6 +60,13 @@ void ADPoll::Load(const ADDeviceSettings& settings)
         if (sends && info.CallsLibrary())
             m_link.Library().Transform(ADEntry::DLLSendCmd, bytes, {m_link.Index()});
         m_lines.push_back({info, bytes, ADValuePlace(info)});
+    }
+    for (Line& line : m_lines) {
+        ADValuePlace& place = line.place;
+        place.isFollowed = place.pattern.isEmpty() && std::ranges::any_of(m_lines, [&place](const Line& next) {
+                               return next.info.type == ADLineType::Evaluate && next.place.pattern.isEmpty() &&
+                                      next.place.number == place.number + place.length;
+                           });
     }
     m_asksSeveral = std::ranges::count(m_lines, ADLineType::Send, [](const Line& line) { return line.info.type; }) > 1;
 }
@@ -87,6 +97,8 @@ DeviceStatus ADPoll::Step()
         return Settle();
     case Phase::Redial:
         return Redial();
+    case Phase::Restart:
+        return AwaitRestart();
     case Phase::Finished:
         break;
     }
@@ -102,6 +114,38 @@ DeviceStatus ADPoll::StartScan()
         m_device.dataReady = false;
     if (selected != OpenResult::Ok)
         return FailAndRecover();
+    if (m_isRestartDue && !m_startCommand.text.isEmpty()) {
+        SendStartCommand();
+        return Enter(Phase::Restart);
+    }
+    return BeginLines();
+}
+
+void ADPoll::SendStartCommand()
+{
+    m_isRestartDue = false;
+    m_link.SendSingleCommand(m_startCommand, ADEntry::DLLPrepareCmd);
+    // A text may go unanswered, a web server always answers.
+    const double seconds = m_startCommand.IsHttp() ? m_device.timeout.load() : LateReplyGuard::ExtraTime(m_device);
+    m_restartEnd.setRemainingTime(Port::ToLimit(seconds));
+}
+
+/// The reply must not pass for a reading.
+DeviceStatus ADPoll::AwaitRestart()
+{
+    if (!m_link.IsConnected()) {
+        // A web server hangs up behind its reply, and would do so each time.
+        const DeviceStatus status = FailAndRecover();
+        m_isRestartDue = false;
+        return status;
+    }
+    if (m_link.DiscardInput() > 0)
+        m_restartEnd.setRemainingTime(PauseAfterReply);
+    return m_restartEnd.hasExpired() ? BeginLines() : DEV_STATUS_BUSY;
+}
+
+DeviceStatus ADPoll::BeginLines()
+{
     m_link.DiscardInput();
     m_scan = {};
     m_reply.resize(0);
@@ -214,7 +258,8 @@ ADPoll::Cut ADPoll::CutReply(const Line& line, QByteArrayView received)
 
 ADPoll::Cut ADPoll::CutHttpReply(QByteArrayView unread)
 {
-    const std::optional<HttpReply> reply = ParseHttpReply(unread);
+    const std::optional<HttpReply> reply =
+        ParseHttpReply(unread, m_link.IsConnected() ? HttpConnection::Open : HttpConnection::Ended);
     if (!reply)
         return Cut::Nothing;
     if (reply->closesConnection && m_device.autoRun.openOnDemand == 0)
@@ -276,8 +321,10 @@ DeviceStatus ADPoll::Settle()
 DeviceStatus ADPoll::Redial()
 {
     const OpenResult result = m_link.Redial();
-    if (result == OpenResult::Ok)
+    if (result == OpenResult::Ok) {
+        m_isRestartDue = true;
         return Enter(Phase::Start);
+    }
     if (result == OpenResult::Connecting && SecondsSince(m_redialStart) <= m_device.timeout)
         return Enter(Phase::Redial);
     if (result != OpenResult::Connecting)
@@ -322,6 +369,8 @@ DeviceStatus ADPoll::StartListening()
         return DEV_STATUS_BUSY;
     if (selected != OpenResult::Ok)
         return FailAndRecover();
+    if (m_isRestartDue)
+        SendStartCommand();
     m_link.StartReceiving(true);
     return Enter(Phase::Receive);
 }
@@ -363,7 +412,8 @@ DeviceStatus ADPoll::FailAndRecover()
 {
     Finish(DEV_STATUS_ERROR);
     m_lateReplies.NoteFailedScan();
-    m_link.Recover();
+    m_isRestartDue = true;
+    m_link.Recover(m_startCommand);
     m_lateReplies.ForgetDelayIfDisconnected(m_link.Index());
     m_lastRecoveryTime = GetPerformanceSeconds();
     return DEV_STATUS_ERROR;

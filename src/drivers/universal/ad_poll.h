@@ -4,6 +4,8 @@
 #include "drivers/universal/ad_link.h"
 #include "drivers/universal/ad_values.h"
 
+#include <QDeadlineTimer>
+
 /// The value of `openOnDemand` by which a driver, and not the user, asks for a connection for each scan.
 inline constexpr int OpenOnDemandByDriver = 2;
 
@@ -25,8 +27,9 @@ private:
         RunLines = 1,
         Receive = 2,
         Finished = 3,
-        Settle = 4, ///< After a time-out.
-        Redial = 5, ///< The same, to repeat the scan on a new connection.
+        Settle = 4,  ///< After a time-out.
+        Redial = 5,  ///< The same, to repeat the scan on a new connection.
+        Restart = 6, ///< After the start command that follows an outage.
     };
 
     struct Line {
@@ -56,6 +59,9 @@ private:
 
     DeviceStatus Step();
     DeviceStatus StartScan();
+    DeviceStatus BeginLines();
+    void SendStartCommand();
+    DeviceStatus AwaitRestart();
     DeviceStatus RunLines();
     DeviceStatus StartReceiving(const Line& line);
     bool HasWaited(double seconds);
@@ -87,6 +93,10 @@ private:
     ADReplyState m_scan;
     QByteArray m_reply;
     LateReplyGuard m_lateReplies;
+
+    ADCmdInfo m_startCommand;
+    bool m_isRestartDue = false; ///< An instrument that was off has forgotten what the start command set up.
+    QDeadlineTimer m_restartEnd; ///< In real time, so that no wait depends on the program clock.
 
     ADTagReader m_tags;
     double m_redialStart = 0;

@@ -12,6 +12,8 @@ namespace {
 
 constexpr int LongestValue = 100;
 constexpr int LongestTagValue = 199;
+/// Of what follows a value, enough to see whether its number goes on.
+constexpr qsizetype LongestRest = 3;
 constexpr float FirstErrorValue = 1e30f;
 constexpr DeviceScanValue NoNumber{ValueStatus::Error, 0};
 
@@ -33,23 +35,61 @@ qsizetype SkipOccurrences(QByteArrayView text, QByteArrayView pattern, std::int6
     return at;
 }
 
-QByteArrayView CutValue(const ADValuePlace& place, QByteArrayView reply, int offset)
+qsizetype FindValue(const ADValuePlace& place, QByteArrayView reply, int offset)
 {
     const qsizetype start = place.pattern.isEmpty()
                                 ? place.number
                                 : SkipOccurrences(reply, place.pattern, std::int64_t{place.number} + offset);
-    if (start < 0 || start >= reply.size())
-        return {};
-    return reply.sliced(start, std::min<qsizetype>(place.length, reply.size() - start));
+    return start < reply.size() ? start : -1;
 }
 
-/// As `ParseFloatValue`, but it tells a text without a number from a zero, and allocates nothing.
-std::optional<double> ReadDecimal(QByteArrayView text)
+bool IsDigit(char character)
 {
-    std::array<char, LongestValue> compact;
-    const auto end = std::remove_copy(text.begin(), text.end(), compact.begin(), ' ');
-    std::replace(compact.begin(), end, ',', '.');
-    return NumberScanner(QByteArrayView(compact.begin(), end)).ReadDouble();
+    return character >= '0' && character <= '9';
+}
+
+/// The digits stand side by side, and only the user's positions tell the values apart.
+bool IsInTelegram(const ADValuePlace& place, QByteArrayView reply, qsizetype start)
+{
+    return place.isFollowed ||
+           (place.pattern.isEmpty() && start > 0 && IsDigit(reply[start]) && IsDigit(reply[start - 1]));
+}
+
+/// Instruments put blanks between a sign and its number. Nothing when there are several.
+std::optional<double> TakeSign(QByteArrayView& text)
+{
+    double sign = 1;
+    for (; text.startsWith(' ') || text.startsWith('+') || text.startsWith('-'); text = text.sliced(1)) {
+        if (text.front() == '-' && std::exchange(sign, -1) < 0)
+            return std::nullopt;
+    }
+    return sign;
+}
+
+/// Then the next one ends the value, too.
+bool IsBehindComma(QByteArrayView text, qsizetype start)
+{
+    return start > 0 && text[start - 1] == ',';
+}
+
+/// A number with a decimal point or `decimalComma` at the start of the text. Nothing when it goes on in `rest`, the
+/// text behind, or when a second decimal point or comma follows, as in a date or a list: it is then another number.
+/// Allocates nothing.
+std::optional<double> ReadDecimal(QByteArrayView text, bool decimalComma, QByteArrayView rest = {})
+{
+    std::array<char, LongestTagValue + LongestRest> buffer;
+    char* const textEnd = std::replace_copy(text.begin(), text.end(), buffer.data(), ',', decimalComma ? '.' : ',');
+    char* const end = std::ranges::copy(rest.first(std::min(rest.size(), LongestRest)), textEnd).out;
+    NumberScanner scanner(QByteArrayView(buffer.data(), end));
+    const std::optional<double> number = scanner.ReadDouble();
+    const QByteArrayView behind = scanner.Rest();
+    const qsizetype length = end - buffer.data() - behind.size();
+    if (!number || length > text.size())
+        return std::nullopt;
+    if (behind.size() < 2 || !IsDigit(behind[1]))
+        return number;
+    const char next = length < text.size() ? text[length] : behind[0];
+    return next == '.' || (next == ',' && text.first(length).contains(',')) ? std::nullopt : number;
 }
 
 std::optional<double> ReadHexadecimal(QByteArrayView text)
@@ -58,12 +98,14 @@ std::optional<double> ReadHexadecimal(QByteArrayView text)
     return NumberScanner(text).ReadHex(number) ? std::optional<double>(number) : std::nullopt;
 }
 
-DeviceScanValue ReadTagValue(QByteArrayView text)
+DeviceScanValue ReadTagValue(QByteArrayView text, bool decimalComma)
 {
-    const std::optional<double> number = NumberScanner(text).ReadDouble();
+    text = text.first(std::min<qsizetype>(text.size(), LongestTagValue)).trimmed();
+    const std::optional<double> sign = TakeSign(text);
+    const std::optional<double> number = sign ? ReadDecimal(text, decimalComma) : std::nullopt;
     if (!number || !(std::abs(*number) <= LargestFloat))
         return NoNumber;
-    return {ValueStatus::Valid, static_cast<float>(*number)};
+    return {ValueStatus::Valid, static_cast<float>(*sign * *number)};
 }
 
 } // namespace
@@ -81,14 +123,18 @@ ADValuePlace::ADValuePlace(const ADCmdInfo& line)
 
 DeviceScanValue ADEvaluateValue(const ADValuePlace& place, QByteArrayView reply, int offset)
 {
-    QByteArrayView text = CutValue(place, reply, offset);
-    double sign = 1;
-    for (; text.startsWith(' ') || text.startsWith('+') || text.startsWith('-'); text = text.sliced(1)) {
-        if (text.front() == '-')
-            sign = -1;
-    }
-    const std::optional<double> number = place.hexadecimal ? ReadHexadecimal(text) : ReadDecimal(text);
-    return number ? ADJudgeValue(sign * *number) : NoNumber;
+    const qsizetype start = FindValue(place, reply, offset);
+    if (start < 0)
+        return NoNumber;
+    const qsizetype end = std::min(start + place.length, reply.size());
+    QByteArrayView text = reply.sliced(start, end - start);
+    const std::optional<double> sign = TakeSign(text);
+    if (!sign || text.isEmpty())
+        return NoNumber;
+    const QByteArrayView rest = IsInTelegram(place, reply, start) ? QByteArrayView() : reply.sliced(end);
+    const std::optional<double> number =
+        place.hexadecimal ? ReadHexadecimal(text) : ReadDecimal(text, !IsBehindComma(reply, start), rest);
+    return number ? ADJudgeValue(*sign * *number) : NoNumber;
 }
 
 DeviceScanValue ADJudgeValue(double value)
@@ -160,7 +206,7 @@ qsizetype ADTagReader::ReadTag(const Tag& tag, ScanRecord record, int channel) c
         if (end < 0)
             break;
         const DeviceScanValue value =
-            ReadTagValue(QByteArrayView(m_text).sliced(start, std::min<qsizetype>(end - start, LongestTagValue)));
+            ReadTagValue(QByteArrayView(m_text).sliced(start, end - start), !IsBehindComma(m_text, start));
         SetScanValue(record, channel, value.status, value.value);
         used = std::max(used, end + 1);
     }

@@ -13,6 +13,8 @@ struct ADValuePlace {
     int number = 0;     ///< Otherwise the value stands behind that occurrence of the pattern.
     int length = 0;
     bool hexadecimal = false;
+    /// In a telegram without separators the next value begins where this one ends.
+    bool isFollowed = false;
 };
 
 /// With `offset`, the value behind a later occurrence of the pattern.

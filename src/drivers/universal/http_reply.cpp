@@ -104,7 +104,7 @@ HttpReply MakeBodyReply(const Headers& headers, QByteArray body, qsizetype consu
 
 } // namespace
 
-std::optional<HttpReply> ParseHttpReply(QByteArrayView received)
+std::optional<HttpReply> ParseHttpReply(QByteArrayView received, HttpConnection connection)
 {
     const qsizetype blankLine = received.indexOf(BlankLine);
     if (blankLine < 0)
@@ -122,13 +122,22 @@ std::optional<HttpReply> ParseHttpReply(QByteArrayView received)
         return MakeBodyReply(headers, headers.IsPacked() ? chunks.join() : JoinAsLines(chunks), headSize + *size);
     }
 
-    const int length = LeadingInt(headers.Find("CONTENT-LENGTH").value_or(QByteArray()));
+    const std::optional<QByteArray> announcedLength = headers.Find("CONTENT-LENGTH");
+    const int length = LeadingInt(announcedLength.value_or(QByteArray()));
     if (length < 0 || length > rest.size())
         return std::nullopt;
     if (length > 0 && !transferEncoding)
         return MakeBodyReply(headers, rest.first(length).toByteArray(), 0);
     if (headers.BringsNoValues())
         return MakeBodyReply(headers, {}, 0);
+    const bool endsWithConnection = !announcedLength && !headers.Says("CONNECTION", "KEEP-ALIVE");
+    if (endsWithConnection && connection == HttpConnection::Open)
+        return std::nullopt;
+    if (endsWithConnection && !rest.isEmpty()) {
+        HttpReply reply = MakeBodyReply(headers, rest.toByteArray(), 0);
+        reply.closesConnection = true;
+        return reply;
+    }
     return HttpReply{received.first(headSize + length).toByteArray(), false, headSize + length,
                      headers.ClosesConnection()};
 }

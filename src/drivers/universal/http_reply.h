@@ -15,5 +15,11 @@ struct HttpReply {
     bool closesConnection = false;
 };
 
+enum class HttpConnection {
+    Open,
+    Ended ///< No more bytes come.
+};
+
 /// The reply at the start of the bytes; nothing while it is incomplete. Any thread.
-std::optional<HttpReply> ParseHttpReply(QByteArrayView received);
+/// A body of unannounced length ends with the connection.
+std::optional<HttpReply> ParseHttpReply(QByteArrayView received, HttpConnection connection = HttpConnection::Open);

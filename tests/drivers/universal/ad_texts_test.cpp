@@ -87,7 +87,22 @@ TEST(UniversalTexts, CutsValuesAndNeverInventsAZero)
         {"ABC1F2E", "3", -4, 7982},
         {"12345", "1", 2, 23},
         {"0\r\n", "0", 5, 0},
-        {QByteArray(99, '0') + "78", "0", 150, 7},
+        {QByteArray(99, '0') + "7 8", "0", 150, 7},
+        {QByteArray(99, '0') + "78", "0", 150, Error},
+        {"9.5 13.1", "0", 5, 9.5},
+        {"21.5,22.5", "0", 8, 21.5},
+        {"12,34,56", "3", 2, 34},
+        {"1,22,3", "(1),", 4, 22},
+        {"5,12,7", "0", 3, Error},
+        {"5,12,7", "0", 5, Error},
+        {"1,234.5", "0", 7, Error},
+        {"1.5.2026", "0", 8, Error},
+        {"123456", "0", 5, Error},
+        {"1.23E+02", "0", 5, Error},
+        {"T=21.75;", "(1)T=", 4, Error},
+        {"T=21.75;", "(1)T=", 5, 21.75},
+        {"---- 25", "0", 7, Error},
+        {"T=   77", "(1)T=", 2, Error},
         {"", "0", 5, Error},
         {"12", "2", 5, Error},
         {"12", "-1", 5, Error},
@@ -102,6 +117,15 @@ TEST(UniversalTexts, CutsValuesAndNeverInventsAZero)
         const ADValuePlace place({.position = test.position, .length = test.length});
         EXPECT_EQ(Shown(ADEvaluateValue(place, test.reply)), test.value) << test.reply.constData();
     }
+}
+
+TEST(UniversalTexts, AValueMayEndWhereTheNextOneOfATelegramBegins)
+{
+    ADValuePlace first({.position = "0", .length = 5});
+    EXPECT_EQ(Shown(ADEvaluateValue(first, "0012300456")), Error);
+    first.isFollowed = true;
+    EXPECT_EQ(Shown(ADEvaluateValue(first, "0012300456")), 123);
+    EXPECT_EQ(Shown(ADEvaluateValue(ADValuePlace({.position = "5", .length = 3}), "0012300456")), 4);
 }
 
 TEST(UniversalTexts, FindsTagsInAStream)
@@ -119,6 +143,9 @@ TEST(UniversalTexts, FindsTagsInAStream)
     EXPECT_THAT(feed("T=1.5\rT=2.5\rT=3"), ElementsAre(2.5, Unset, Unset));
     EXPECT_THAT(feed("4\rA,1,22,3;~7~~88|"), ElementsAre(34, 22, 88));
     EXPECT_THAT(feed("A,19;"), ElementsAre(34, 22, 88)) << "the second comma is missing";
+    for (const auto& [text, value] :
+         {std::pair("12,34", 12.34f), {"-   0.12", -0.12f}, {"9.5 13.1 C", 9.5f}, {"1,234.5", Error}, {" +7\t", 7.0f}})
+        EXPECT_THAT(feed(QByteArray("T=") + text + "\r"), ElementsAre(value, 22, 88)) << text;
     EXPECT_THAT(feed("T=--.-\rT=5"), ElementsAre(Error, 22, 88));
     EXPECT_THAT(feed(QByteArray(50000, '5')), ElementsAre(Error, 22, 88));
     EXPECT_THAT(feed("\r" + QByteArray(1, '\0') + "T=66\r"), ElementsAre(66, 22, 88));
@@ -157,6 +184,12 @@ TEST(UniversalTexts, AnHttpReplyIsCompleteWithItsLastByte)
             ASSERT_FALSE(ParseHttpReply(bytes.first(size))) << bytes.first(size).constData();
         EXPECT_EQ(ParseHttpReply(bytes).value().content, content);
     }
+    using enum HttpConnection;
+    const QByteArray unannounced = ok + "Content-Type: text/plain\r\n\r\nt=21";
+    EXPECT_FALSE(ParseHttpReply(unannounced));
+    EXPECT_EQ(ParseHttpReply(unannounced + ".5", Ended).value().content, "t=21.5");
+    EXPECT_TRUE(ParseHttpReply(unannounced, Ended)->closesConnection);
+    EXPECT_FALSE(ParseHttpReply(ok + "Content-Length: 5\r\n\r\nt=21", Ended)) << "it broke off";
     for (const QByteArray& bytes : {ok + "Content-Length: -5\r\n\r\n", chunked + "7FFFFFFFFFFFFFFF\r\nab\r\n0\r\n\r\n",
                                     chunked + "-2\r\nab\r\n0\r\n\r\n", chunked + "zz\r\n\r\n"})
         EXPECT_FALSE(ParseHttpReply(bytes));

@@ -52,6 +52,8 @@ class Meter(http.server.BaseHTTPRequestHandler):
             chunks = [body[:9], body[9:], b""]
             self.reply(b"".join(b"%x\r\n%s\r\n" % (len(chunk), chunk) for chunk in chunks),
                        {"Transfer-Encoding": "chunked", "Content-Encoding": "gzip"})
+        elif self.path == "/unannounced":
+            self.reply(gzip.decompress(body), {"Connection": "close"})
         else:
             self.reply(body, {"Content-Length": len(body), "Content-Encoding": "gzip"})
     def do_POST(self):
@@ -313,6 +315,15 @@ TEST_F(Universal, PostsAndReadsPackedChunks)
     EXPECT_THAT(Scan(), ElementsAre(23, 3, -2.5));
 }
 
+TEST_F(Universal, RecordsAPageWhoseLengthOnlyTheEndOfItsConnectionTells)
+{
+    UseTcp(StartWebServer(0, "HTTP/1.1", "1.5"));
+    SetLines({{.type = Send, .text = "/unannounced", .endMode = ADEndMode::HttpGet}, JsonSeries});
+    StartRecording();
+    RecordValue(1.5);
+    EXPECT_THAT(StopAndDecode(), testing::Contains(ElementsAre(1.5, -2.5, 42)));
+}
+
 TEST_F(Universal, RecordsATextInstrumentAndResumesAfterItWasUnplugged)
 {
     PtyPeer& line = UsePty();
@@ -337,8 +348,11 @@ TEST_F(Universal, RecordsATextInstrumentAndResumesAfterItWasUnplugged)
     line.Unplug();
     RecordGap();
     line.Plug();
+    const qsizetype restart = line.Received().size();
     serve("U=7 I=-2,5\r\n");
     RecordValue(7);
+    EXPECT_TRUE(line.Received().sliced(restart).contains("REM\nMEAS?\n"))
+        << "the power cut has ended its remote control";
     EXPECT_THAT(StopAndDecode(),
                 ElementsAre(ElementsAre(1.5, Error, 42), ElementsAre(NoData, NoData, 42), ElementsAre(7, -2.5, 42)));
     EXPECT_TRUE(Eventually([&] { return line.Received().endsWith("LOC\n"); }));
