@@ -7,6 +7,7 @@
 #include "drivers/mqtt/sensor_record.h"
 
 #include <algorithm>
+#include <span>
 
 namespace {
 
@@ -14,6 +15,8 @@ constexpr char Separator = '/';
 constexpr QStringView AnyLevel = u"+";
 constexpr QStringView SensorMarker = u"~sushi:";
 constexpr qsizetype LongestValueText = 499;
+/// Of a key that stands in many objects, so that a long payload holds nobody up.
+constexpr int MostObjectsSearched = 100;
 
 bool MatchesLevel(QStringView level, const QString& pattern)
 {
@@ -25,18 +28,83 @@ bool EndsValue(char character)
     return QByteArrayView(",\r\n}]").contains(character) || character == '\0';
 }
 
-/// Behind the quoted key. A text that reads the same counts only where no key does. Negative for none.
-qsizetype FindLastKey(QByteArrayView payload, const QByteArray& quotedKey, qsizetype from)
+qsizetype SkipSpace(QByteArrayView payload, qsizetype at)
 {
-    qsizetype firstEnd = -1;
-    for (qsizetype at = payload.indexOf(quotedKey, from); at >= 0; at = payload.indexOf(quotedKey, at + 1)) {
-        const qsizetype end = at + quotedKey.size();
-        if (payload.sliced(end).trimmed().startsWith(':'))
-            return end;
-        firstEnd = firstEnd < 0 ? end : firstEnd;
-    }
-    return firstEnd;
+    while (at < payload.size() && QByteArrayView(" \t\r\n").contains(payload[at]))
+        ++at;
+    return at;
 }
+
+bool IsAt(QByteArrayView payload, qsizetype at, QByteArrayView text)
+{
+    return payload.sliced(std::min(at, payload.size())).startsWith(text);
+}
+
+/// Where the object or list ends in which `at` lies.
+qsizetype EndOfObject(QByteArrayView payload, qsizetype at)
+{
+    int depth = 0;
+    for (bool isInText = false; at < payload.size(); ++at) {
+        const char character = payload[at];
+        if (character == '"')
+            isInText = !isInText;
+        else if (isInText)
+            at += character == '\\';
+        else if (character == '{' || character == '[')
+            ++depth;
+        else if ((character == '}' || character == ']') && depth-- == 0)
+            return at;
+    }
+    return payload.size();
+}
+
+/// Searches a payload for a key path.
+class KeySearch {
+public:
+    explicit KeySearch(QByteArrayView payload) : m_payload(payload) {}
+
+    /// The place of the value, between two places; negative for none. A text that reads like a key counts only where no
+    /// key does.
+    qsizetype FindValue(qsizetype from, qsizetype end, std::span<const QByteArray> quotedKeys)
+    {
+        for (const bool asKey : {true, false}) {
+            const QByteArrayView scope = m_payload.first(end);
+            const QByteArray& key = quotedKeys.front();
+            for (qsizetype at = scope.indexOf(key, from); at >= 0; at = scope.indexOf(key, at + 1)) {
+                const qsizetype keyEnd = at + key.size();
+                if (IsAt(scope, SkipSpace(scope, keyEnd), ":") != asKey)
+                    continue;
+                const qsizetype value = quotedKeys.size() == 1 ? scope.indexOf(':', keyEnd) + 1
+                                                               : FindInMembers(keyEnd, asKey, quotedKeys.subspan(1));
+                if (value > 0)
+                    return value;
+                if (m_objectsLeft <= 0)
+                    return -1;
+            }
+        }
+        return -1;
+    }
+
+private:
+    /// The members of a key are those of its value. Beside a plain value, as beside a text, they are the rest of the
+    /// object in which it stands.
+    qsizetype FindInMembers(qsizetype keyEnd, bool isKey, std::span<const QByteArray> quotedKeys)
+    {
+        qsizetype start = keyEnd;
+        if (isKey) {
+            const qsizetype value = SkipSpace(m_payload, SkipSpace(m_payload, keyEnd) + 1);
+            if (IsAt(m_payload, value, "null"))
+                return -1;
+            if (IsAt(m_payload, value, "{") || IsAt(m_payload, value, "["))
+                start = value + 1;
+        }
+        --m_objectsLeft;
+        return FindValue(start, EndOfObject(m_payload, start), quotedKeys);
+    }
+
+    const QByteArrayView m_payload;
+    int m_objectsLeft = MostObjectsSearched;
+};
 
 DeviceScanValue ReadUnquoted(QByteArrayView text, bool mustEnd)
 {
@@ -98,19 +166,10 @@ std::optional<DeviceScanValue> PayloadItem::FindValue(QByteArrayView payload) co
 {
     if (m_quotedKeys.isEmpty())
         return std::nullopt;
-    qsizetype position = 0;
-    for (const QByteArray& key : m_quotedKeys.first(m_quotedKeys.size() - 1)) {
-        position = payload.indexOf(key, position);
-        if (position < 0)
-            return std::nullopt;
-        // Behind the key, so that "a/a" finds the inner one.
-        position += key.size();
-    }
-    position = FindLastKey(payload, m_quotedKeys.last(), position);
-    position = position < 0 ? position : payload.indexOf(':', position);
+    const qsizetype position = KeySearch(payload).FindValue(0, payload.size(), m_quotedKeys);
     if (position < 0)
         return std::nullopt;
-    const QByteArrayView value = payload.sliced(position + 1).trimmed();
+    const QByteArrayView value = payload.sliced(position).trimmed();
     const QByteArrayView whole = payload.trimmed();
     const bool mustEnd = whole.startsWith('{') || whole.startsWith('[');
     return value.startsWith('"') ? ReadQuoted(value.sliced(1)) : ReadUnquoted(value, mustEnd);

@@ -28,7 +28,8 @@ class PayloadItem {
 public:
     explicit PayloadItem(const QString& item);
 
-    /// Searches the payload as text, for one quoted key after the other. Nothing when it has no value for the item.
+    /// Searches the payload as text, for one quoted key after the other, each among the members of the one before.
+    /// Nothing when it has no value for the item.
     std::optional<DeviceScanValue> FindValue(QByteArrayView payload) const;
 
 private:
