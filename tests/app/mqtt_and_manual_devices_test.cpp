@@ -225,6 +225,28 @@ TEST_F(DriverDialogs, AManualDeviceRecordsWhatIsTypedDuringTheMeasurement)
     EXPECT_EQ(AuditLines(AuditAction::SetupSent).size(), 1);
 }
 
+TEST_F(DriverDialogs, AManualValueThatIsNoNumberIsRefused)
+{
+    Add("KEYDRV", [](DialogDriver& user) {
+        user.OnDialog([](QWidget& dialog) {
+            auto& table = Control<XListCtrl>(dialog, Key::IdTable);
+            for (const char* wrong : {"1,234.5", "abc", "", "1e99"}) {
+                TypeIntoCell(table, 0, KeyTable::Value, wrong);
+                for (const int button : {IdOk, int{Key::IdSave}}) {
+                    const ScriptedPrompts prompts;
+                    Click(dialog, button);
+                    EXPECT_TRUE(prompts.shown.join('|').startsWith(QString("\"%1\" is not").arg(wrong)))
+                        << qPrintable(prompts.shown.join('|'));
+                    EXPECT_TRUE(dialog.isVisible());
+                }
+            }
+            TypeIntoCell(table, 0, KeyTable::Value, "-1,25");
+            Click(dialog, IdOk);
+        });
+    });
+    EXPECT_EQ(KeyDriver::SettingsOf(GetDevice(index)).Get()[0].value, -1.25f);
+}
+
 TEST_F(DriverDialogs, ManualChannelsTravelInSetupFiles)
 {
     const QString file = TestPath("lab.KEY");

@@ -1,6 +1,7 @@
 #include "drivers/manual/ui/key_channel_table.h"
 
 #include "common/numbers/number_text.h"
+#include "common/numbers/numeric.h"
 #include "common/texts.h"
 #include "drivers/kit/device_channels.h"
 #include "workbench/dialogs/texts.h"
@@ -8,6 +9,15 @@
 namespace {
 
 constexpr QSize TableSize(365, 240);
+
+std::optional<float> ReadTypedValue(const QString& text)
+{
+    bool isNumber = false;
+    const double number = ParseFloatValue(text, &isNumber);
+    // The parser gives its largest number for all that a float cannot hold.
+    const bool isValue = isNumber && !text.trimmed().isEmpty() && std::abs(number) < LargestFloat;
+    return isValue ? std::optional(static_cast<float>(number)) : std::nullopt;
+}
 
 } // namespace
 
@@ -38,6 +48,17 @@ void KeyChannelTable::SetChannels(KeyChannels channels)
     }
 }
 
+std::optional<QString> KeyChannelTable::FindWrongValue()
+{
+    CommitEdit();
+    for (int row = 0; row < GetItemCount(); ++row) {
+        const QString typed = GetCellText(row, Value);
+        if (typed != FloatToString(m_channels.at(row).value) && !ReadTypedValue(typed))
+            return typed;
+    }
+    return std::nullopt;
+}
+
 const KeyChannels& KeyChannelTable::ReadBack()
 {
     CommitEdit();
@@ -47,7 +68,7 @@ const KeyChannels& KeyChannelTable::ReadBack()
         channel.unit = GetCellText(row, Unit);
         // The cell shows six digits only, so an untouched one must not replace its number.
         if (const QString typed = GetCellText(row, Value); typed != FloatToString(channel.value))
-            channel.value = static_cast<float>(ParseFloatValue(typed));
+            channel.value = ReadTypedValue(typed).value_or(channel.value);
     }
     return m_channels;
 }

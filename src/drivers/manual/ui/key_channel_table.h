@@ -17,8 +17,10 @@ public:
     KeyChannelTable(KeyChannels channels, DeviceDialogMode mode);
 
     void SetChannels(KeyChannels channels);
-    /// With all that has been typed.
+    /// With all that has been typed. A value that is no number is left out.
     const KeyChannels& ReadBack();
+    /// The first text among the values that is no number.
+    std::optional<QString> FindWrongValue();
 
 private:
     const DeviceDialogMode m_mode;

@@ -66,7 +66,24 @@ DialogKeyDrv::DialogKeyDrv(int deviceIndex, KeyChannels shown, DeviceDialogMode 
     Form buttons = group.Row();
     buttons.Button(IdLoad, "Load setup from file...", [this] { LoadSetup(); }).SetEnabled(!readOnly);
     buttons.Stretch();
-    buttons.Button(IdSave, "Save setup to file...", [this] { SaveSetupDataAs(index, FormatKeyChannels(Channels())); });
+    buttons.Button(IdSave, "Save setup to file...", [this] {
+        if (HasOnlyNumbers())
+            SaveSetupDataAs(index, FormatKeyChannels(Channels()));
+    });
+}
+
+void DialogKeyDrv::OnOK()
+{
+    if (HasOnlyNumbers())
+        DeviceDialog::OnOK();
+}
+
+bool DialogKeyDrv::HasOnlyNumbers()
+{
+    const std::optional<QString> wrong = m_table->FindWrongValue();
+    return !wrong || Refuse(m_table, QString("\"%1\" is not a number.\nOnly one decimal point or comma is allowed, and "
+                                             "nothing between the thousands.")
+                                         .arg(*wrong));
 }
 
 const KeyChannels& DialogKeyDrv::Channels()

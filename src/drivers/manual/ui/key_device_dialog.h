@@ -24,9 +24,11 @@ public:
     const KeyChannels& Channels();
 
 protected:
+    void OnOK() override;
     bool CheckInterface() override { return true; }
 
 private:
+    bool HasOnlyNumbers();
     void ChangeChannelCount(int count);
     void LoadSetup();
 
