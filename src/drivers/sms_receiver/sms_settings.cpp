@@ -12,11 +12,19 @@ namespace {
 
 constexpr int LinesPerChannel = 6;
 
+/// The network gives a number without the "+" and the blanks that users write.
+QString PlainNumber(const QString& senderId)
+{
+    const QString digits = senderId.startsWith('+') ? senderId.sliced(1).remove(' ') : QString();
+    return digits.isEmpty() ? senderId : digits;
+}
+
 } // namespace
 
 std::optional<float> SMSDRVChannelInfo::FindValue(const QString& sender, const QString& message) const
 {
-    if (!senderId.isEmpty() && !sender.contains(senderId) && !message.contains(senderId, Qt::CaseInsensitive))
+    if (!senderId.isEmpty() && !sender.contains(PlainNumber(senderId)) &&
+        !message.contains(senderId, Qt::CaseInsensitive))
         return std::nullopt;
     qsizetype at = 0;
     for (int found = 0; !searchText.isEmpty() && found < count; ++found) {

@@ -113,6 +113,11 @@ TEST_F(SMSReceiver, TakesTheValuesOfItsSenders)
     EXPECT_EQ(Poll(), "A:1 B:(4)");
     Arrive("2", "22");
     EXPECT_EQ(Poll(), "A:(4) B:2");
+
+    Prepare({{.name = "C", .senderId = "+49 171 23456"}});
+    Arrive("3", "+4917123456");
+    Arrive("4", "+4917123457");
+    EXPECT_EQ(Poll(), "C:3");
 }
 
 TEST_F(SMSReceiver, ACounterBecomesARate)
