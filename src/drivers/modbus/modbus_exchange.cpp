@@ -186,6 +186,11 @@ ModbusExchange::Verdict ModbusExchange::Judge(QByteArrayView received) const
     return headerFits || !m_framing.checkHeader ? accepted : Verdict::Malformed;
 }
 
+int ModbusExchange::ExceptionCode(QByteArrayView received) const
+{
+    return WithoutLateReplies(received)[FunctionPosition() + 1] & 0xFF;
+}
+
 QByteArrayView ModbusExchange::Data(QByteArrayView received) const
 {
     return WithoutLateReplies(received).sliced(FunctionPosition() + 2, m_replyBody - 1);

@@ -71,6 +71,8 @@ public:
     int ReplyLength() const;
     /// `Refused` is the device's exception reply.
     Verdict Judge(QByteArrayView received) const;
+    /// Why the device has refused.
+    int ExceptionCode(QByteArrayView received) const;
     /// The data bytes of a reply to a read.
     QByteArrayView Data(QByteArrayView received) const;
 

@@ -1,10 +1,12 @@
 #include "drivers/modbus/modbus_session.h"
 
+#include "common/format.h"
 #include "common/numbers/numeric.h"
 #include "common/time/clock.h"
 #include "engine/devices/connection/device_connection.h"
 #include "engine/devices/connection/device_io.h"
 #include "engine/devices/connection/network_links.h"
+#include "engine/settings/messages/messages.h"
 #include "engine/settings/startup/startup_settings.h"
 
 #include <algorithm>
@@ -13,6 +15,26 @@ namespace {
 
 constexpr int FifoPeriodRegister = 255;
 constexpr double MillisecondsPerSecond = 1000;
+constexpr int GatewayPathUnavailable = 10;
+constexpr int GatewayTargetSilent = 11;
+
+const char* NameOfException(int code)
+{
+    switch (code) {
+    case 1:
+        return "illegal function";
+    case 2:
+        return "illegal data address";
+    case 3:
+        return "illegal data value";
+    case 4:
+        return "device failure";
+    case 6:
+        return "device busy";
+    default:
+        return "refused";
+    }
+}
 
 } // namespace
 
@@ -21,7 +43,7 @@ ModbusSession::ModbusSession(int deviceIndex, const ModbusSettings& settings)
       m_settings(settings), m_framing(ModbusFraming::Of(deviceIndex)),
       m_fifo(settings.useFifo && Startup()->deviceMode.Has(DeviceMode::ModbusFifoMode)),
       m_countsTransactions(!Startup()->deviceMode.Has(DeviceMode::ModbusTransactionIdZero)),
-      m_blocks(MakeModbusBlocks(settings.readList, m_fifo ? MaxFifoSamples : 1)),
+      m_blocks(MakeModbusBlocks(settings.readList, m_fifo ? MaxFifoSamples : 1)), m_reportedExceptions(m_blocks.size()),
       m_writer(!settings.readList.empty(),
                [=, this](DeviceOutputInfo& job) { return TakeModbusOutputFrame(deviceIndex, m_settings, job); }),
       m_history(deviceIndex, settings)
@@ -97,8 +119,10 @@ SteppedPoll::Reply ModbusSession::TakeReply(const DriverCall& call, int number, 
     if (verdict == Incomplete)
         return Reply::Incomplete;
     TraceModbus(call.index, verdict == Malformed && m_framing.rtu ? "Modbus CRC error" : "Modbus received:", received);
-    if (verdict == Malformed || (verdict == Refused && !m_framing.rtu && m_framing.checkHeader))
+    if (verdict == Malformed || (verdict == Refused && IsUnitAway(received)))
         return m_framing.rtu ? Reply::Invalid : Reply::Misfit;
+    if (verdict == Refused)
+        ReportRefusal(call, number, m_exchange.ExceptionCode(received));
     StoreBlock(call.own, m_blocks[number],
                verdict == Answered ? std::optional(m_exchange.Data(received)) : std::nullopt);
     if (number + 1 < std::ssize(m_blocks))
@@ -108,6 +132,28 @@ SteppedPoll::Reply ModbusSession::TakeReply(const DriverCall& call, int number, 
     if (std::exchange(m_coilsDue, false))
         WriteModbusCoilList(call.index, m_settings.coilsAtStart, CoilSelection::AfterReconnection);
     return Reply::TakenLast;
+}
+
+/// A gateway says so for the whole unit, whatever was asked.
+bool ModbusSession::IsUnitAway(QByteArrayView refusal) const
+{
+    const int code = m_exchange.ExceptionCode(refusal);
+    return !m_framing.rtu && m_framing.checkHeader && (code == GatewayPathUnavailable || code == GatewayTargetSilent);
+}
+
+/// Once, since a wrong address is refused at each scan.
+void ModbusSession::ReportRefusal(const DriverCall& call, int number, int exceptionCode)
+{
+    if (std::exchange(m_reportedExceptions[number], exceptionCode) == exceptionCode)
+        return;
+    const ModbusBlock& block = m_blocks[number];
+    const int first = m_settings.readList[block.firstEntry].address;
+    const int last = first + block.quantity - 1;
+    call.own.messageCode = static_cast<int>(MessageKind::DeviceReportsError);
+    call.own.messageText =
+        Format("Register %d: exception %d (%s)", first, exceptionCode, NameOfException(exceptionCode));
+    if (last > first)
+        call.own.messageText.replace(QString::number(first), Format("%d-%d", first, last));
 }
 
 void ModbusSession::StoreBlock(DeviceScans& device, const ModbusBlock& block, std::optional<QByteArrayView> data) const

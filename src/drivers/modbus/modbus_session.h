@@ -34,6 +34,8 @@ protected:
     void ReplyBrokeOff(const DriverCall& call, QByteArrayView received) override;
 
 private:
+    bool IsUnitAway(QByteArrayView refusal) const;
+    void ReportRefusal(const DriverCall& call, int number, int exceptionCode);
     void StoreBlock(DeviceScans& device, const ModbusBlock& block, std::optional<QByteArrayView> data) const;
 
     const ModbusSettings m_settings;
@@ -41,6 +43,7 @@ private:
     const bool m_fifo;
     const bool m_countsTransactions;
     const std::vector<ModbusBlock> m_blocks;
+    std::vector<int> m_reportedExceptions; ///< For each block, the last one; 0 for none.
     ModbusExchange m_exchange;
     std::uint16_t m_transaction = 0;
     int m_samples = 1;

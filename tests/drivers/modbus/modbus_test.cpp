@@ -220,7 +220,30 @@ TEST_P(Modbus, SplitsLongBlocksAndNeverTakesARefusalForAValue)
     device.inUse = false;
     settings.readList = {{.address = 41000}, {.address = 45000}};
     ASSERT_EQ(Prepare(), DEV_STATUS_CONTINUE);
-    EXPECT_EQ(Scan(), settings.rtu ? std::vector({42.0f, NoValue}) : std::vector<float>());
+    EXPECT_THAT(Scan(), ElementsAre(42, NoValue));
+    EXPECT_EQ(device.messageText, "Register 45000: exception 2 (illegal data address)");
+    device.messageText.clear();
+    EXPECT_THAT(Scan(), ElementsAre(42, NoValue));
+    EXPECT_EQ(device.messageText, "") << "once is enough";
+}
+
+TEST_F(ModbusOverTcp, AUnitThatItsGatewayDoesNotReachHasFailed)
+{
+    char exceptionCode = 4;
+    TcpPeer peer;
+    UseTcp(peer.Port());
+    peer.Serve(
+        [&](const QByteArray& request) {
+            return request.first(4) + QByteArray::fromHex("00030183") + QByteArray(1, exceptionCode);
+        },
+        {});
+    settings.readList = {{.address = 40001}};
+    device.retries = 0;
+    ASSERT_EQ(Prepare(), DEV_STATUS_CONTINUE);
+    EXPECT_THAT(Scan(), ElementsAre(NoValue));
+    exceptionCode = 11;
+    device.timeout = 0.1;
+    EXPECT_TRUE(Scan().empty());
 }
 
 TEST_P(Modbus, WritesPresetsCoilListsAndOutputs)
