@@ -84,8 +84,6 @@ bool WakeByPing(DeviceInterfaceData& device)
 
 void NoteData(int index, DeviceInterfaceData& device)
 {
-    if (device.lastStatus == DEV_STATUS_ERROR)
-        Connected<FileImport>().RecordDeviceRecovery(index);
     device.errorStart = 0;
     device.consecutiveErrors = 0;
     if (device.firstDataTime == 0)
@@ -103,7 +101,6 @@ void NoteFailure(int index, DeviceInterfaceData& device)
         device.firstDataTime = 0;
         device.errorStart = device.callStart;
     }
-    Connected<FileImport>().RecordDeviceFailure(index);
     ReportDeviceError(index, {}, static_cast<MessageKind>(device.errorDetail));
 }
 
@@ -201,8 +198,11 @@ void DevicePoller::ServeDevice(int index, DeviceInterfaceData& device)
     device.wanted = false;
 
     const Outcome outcome = HasAnswered(device) ? Outcome::NoData : Advance(index, device);
-    if (outcome == Outcome::Failed)
+    if (outcome == Outcome::Failed) {
         NoteFailure(index, device);
+        m_mayHaveGap[index] = true;
+        Connected<FileImport>().RecordDeviceFailure(index);
+    }
     if (const int code = std::exchange(device.messageCode, 0); code != 0)
         AddDeviceMessage(static_cast<MessageKind>(code), device.messageText, index, device.requestTime);
     if (outcome != Outcome::Pending) {
@@ -299,6 +299,8 @@ DevicePoller::Outcome DevicePoller::Call(int index, DeviceInterfaceData& device)
         device.lastStatus = DEV_STATUS_PENDING;
         return Outcome::NoData;
     case DEV_STATUS_DONE:
+        if (std::exchange(m_mayHaveGap[index], false))
+            Connected<FileImport>().RecordDeviceRecovery(index);
         NoteData(index, device);
         return Outcome::Data;
     case DEV_STATUS_ERROR:

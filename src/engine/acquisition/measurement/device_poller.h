@@ -16,6 +16,8 @@ bool ClaimDevice(DeviceInterfaceData& device);
 /// The device side of a pass: which devices are called, and the state machine of their polls. Measurement thread.
 class DevicePoller {
 public:
+    DevicePoller() { m_mayHaveGap.fill(true); }
+
     void BeginPass();
     /// A scan that begins now needs the device's records of this many seconds.
     void RequestCatchUp(int index, double seconds);
@@ -55,4 +57,6 @@ private:
     std::array<bool, MaxDevices> m_keptForFile{};
     std::array<double, MaxDevices> m_catchUpSpans{};
     std::array<CallSteps, MaxDevices> m_steps;
+    /// Since a failure, whatever the device has answered meanwhile, and at first, for one from before the start.
+    std::array<bool, MaxDevices> m_mayHaveGap;
 };

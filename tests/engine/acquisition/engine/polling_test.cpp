@@ -9,6 +9,7 @@
 #include "engine/devices/connection/device_suspension.h"
 #include "engine/devices/io_lists/digital_outputs.h"
 #include "engine/devices/io_lists/io_lists.h"
+#include "engine/hooks/file_import.h"
 #include "engine/project/scan/time_base.h"
 #include "engine/settings/startup/program_paths.h"
 #include "support/scripted_prompts.h"
@@ -36,6 +37,30 @@ TEST_F(Polling, ADeviceThatFailsOrThrowsIsReportedOnceAndTheOthersGoOn)
     const auto blocks = StopAndDecode(3);
     EXPECT_THAT(StatusesOf(blocks), ElementsAre(0, 4, 4, 4, 4, 0));
     EXPECT_THAT(StatusesOf(blocks, 2), testing::Each(0));
+}
+
+TEST_F(Polling, AGapEndsWithTheFirstDataWhateverCameBetween)
+{
+    struct Gaps : FileImport {
+        bool RecordDeviceFailure(int, TimeValue) override { return Note('('); }
+        void RecordDeviceRecovery(int, TimeValue) override { Note(')'); }
+        bool Note(char mark)
+        {
+            if (!marks.endsWith(mark))
+                marks += mark;
+            return false;
+        }
+        QString marks;
+        Connection<FileImport> connection{*this};
+    } gaps;
+    Start();
+    engine.Run(1);
+    gaps.marks.clear();
+    meter.QueuePolls({Error, NoData, NoData, Deliver, Deliver, Error, Error, NoData, Deliver});
+    engine.Run(5);
+    EXPECT_EQ(gaps.marks, "()");
+    engine.Run(5);
+    EXPECT_EQ(gaps.marks, "()()");
 }
 
 TEST_F(Polling, AHangingDeviceHoldsTheScanAndTheMissedOnesHaveNoValue)
