@@ -76,8 +76,9 @@ void FollowInFile(const QString& file, const QByteArray& former, const QByteArra
     bool changed = false;
     for (qsizetype at = content.indexOf(former); at >= 0; at = content.indexOf(former, at + 1)) {
         const qsizetype rest = at + former.size();
-        const QByteArray path = work + content.sliced(rest, EndOfLine(content, rest) - rest);
-        if (!BeginsPath(content, at) || !FileExists(FromStoredText(path)))
+        const QByteArray below = content.sliced(rest, EndOfLine(content, rest) - rest);
+        const bool isWhole = below.isEmpty() || below.startsWith('/');
+        if (!isWhole || !BeginsPath(content, at) || !FileExists(FromStoredText(work + below)))
             continue;
         content.replace(at, former.size(), work);
         at += work.size() - 1;
@@ -107,5 +108,6 @@ void FollowCarriedWorkFolder()
             files << list.path;
     }
     for (const QString& file : files)
-        FollowInFile(file, ToStoredText(former), ToStoredText(work));
+        FollowInFile(file, ToStoredText(WithoutTrailingSeparator(former)),
+                     ToStoredText(WithoutTrailingSeparator(work)));
 }

@@ -166,6 +166,7 @@ TEST_F(StartupFolders, AWorkingFolderThatWasCarriedElsewhereTakesItsListsAlong)
     EXPECT_EQ(Settings()->start.projectListFile, TestPath("new/Lists/all.prl"));
     EXPECT_EQ(Settings()->folders.templates, TestPath("documents/Templates"));
     EXPECT_TRUE(Settings()->web.rootFolder.startsWith(TestPath("new/")));
+    EXPECT_EQ(GetProgramFolders().batchSessions, TestPath("new"));
     EXPECT_TRUE(prompts.shown.isEmpty());
 }
 
