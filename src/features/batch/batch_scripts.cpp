@@ -7,6 +7,7 @@
 #include "engine/project/scripts/project_scripts.h"
 #include "engine/project/scripts/texts.h"
 #include "engine/settings/messages/messages.h"
+#include "features/batch/file/batch_paths.h"
 
 #include <QScopedValueRollback>
 
@@ -19,7 +20,7 @@ constexpr int AbandonValue = 1;
 void TakeScriptChanges(BatchInfo& batch)
 {
     const BatchInfo& changed = TheScriptBatchData().batch;
-    batch.name = changed.name;
+    batch.name = MakeBatchName(changed.name);
     batch.batchText = changed.batchText;
     batch.lotNumber = changed.lotNumber;
     batch.path = changed.path;

@@ -24,6 +24,7 @@
 #include "support/batch_rig.h"
 #include "support/file_size_limit.h"
 #include "support/logged_in_user.h"
+#include "support/mounted_drive.h"
 
 #include <thread>
 
@@ -441,6 +442,55 @@ TEST_F(Session, WithoutAnAlternativeFolderTheBatchIsFiledWhenItsFolderIsBack)
     QFile::remove(folder);
     Run(61);
     EXPECT_THAT(ValuesIn(Listed().at(0).path), ElementsAre(1, 1, 1, 1));
+}
+
+TEST_F(Session, RecordsWhileTheDriveForItsBatchesIsNotMountedYetAndFilesThemLater)
+{
+    const MountedDrive drive(TestPath("drive"));
+    if (!drive.IsAllowed())
+        GTEST_SKIP() << "needs the right to mount";
+    session.folder = TestPath("drive/batches");
+    session.database = TestPath("drive/all.bdb");
+    WriteTestFile(session.database, "#ZELK BATCH DATABASE\r\n");
+    ASSERT_TRUE(drive.List() && drive.Unmount());
+    Start();
+    RunBatch(1);
+    UseAlternativeFolder();
+    RunBatch(2);
+    RecoverBatchFile();
+    EXPECT_TRUE(QDir(TestPath("drive")).isEmpty());
+
+    ASSERT_TRUE(drive.Mount());
+    RecoverBatchFile();
+    RecoverBatchFile();
+    EXPECT_THAT(ValuesIn(session.folder + "/Bread_1.baf"), Each(1));
+    EXPECT_THAT(ValuesIn(session.folder + "/Bread_2.baf"), Each(2));
+    EXPECT_EQ(BatchDBManager(session.database).Content()->records.size(), 2u);
+}
+
+TEST_F(Session, ANameWithTheMarkOfAutomaticFilesLosesItWhoeverGivesIt)
+{
+    struct Scripts : ScriptHost {
+        void StartScript(const ScriptRequest&) override { TheScriptBatchData().batch.name += "~s"; }
+    } scripts;
+    const Connection<ScriptHost> connection(scripts);
+    session.startScript = "start.zbs";
+    session.masks[0].numbering.used = false;
+    session.masks[0].presetText = "a~x";
+    Start();
+    RunBatch(1);
+    manager.ChangeUnit(0, [](BatchUnitInfo& unit) {
+        unit.request.batchName = "b~x";
+        unit.request.changeTime = 1;
+    });
+    RunBatch(2);
+    ASSERT_EQ(Listed().size(), 2u);
+    for (const int batch : {0, 1}) {
+        EXPECT_EQ(Listed()[batch].name, batch == 0 ? "a_x_s" : "b_x_s");
+        const std::shared_ptr<CProject> opened = OpenBatchFile(Listed()[batch].path);
+        ASSERT_TRUE(opened);
+        EXPECT_EQ(opened->recorded.blockCount, 4);
+    }
 }
 
 TEST_F(Session, ABatchThatBeganOnAFullDiskIsThereAtTheNextStartOnceTheDiskHasRoom)

@@ -198,6 +198,11 @@ bool OnOpenDocument(CProject& project, const QString& path, const DocumentOpenOp
         return false;
 
     NoteDrive(GetFileDirectory(project.files.path));
+    const ElectronicRecords& records = project.settings.electronicRecords;
+    for (const QString& place : {records.destinationFolder, records.database}) {
+        if (records.enabled && !place.isEmpty() && IsAnswering(place))
+            NoteDrive(place);
+    }
     RestoreBacklog(project);
     Views().RefreshProjectList();
     AuditOpening(project);

@@ -2,6 +2,7 @@
 
 #include "common/busy.h"
 #include "common/files/files.h"
+#include "common/files/lost_drives.h"
 #include "common/log/guarded.h"
 #include "common/prompts.h"
 #include "common/system/program_state.h"
@@ -36,12 +37,14 @@
 #include "engine/project/runtime/device_updates.h"
 #include "engine/project/runtime/scheduled_jobs.h"
 #include "engine/project/saving/save_manager.h"
+#include "engine/settings/messages/messages.h"
 #include "engine/settings/startup/startup_settings.h"
 
 #include <algorithm>
 #include <array>
 #include <cmath>
 #include <map>
+#include <set>
 
 namespace {
 
@@ -145,6 +148,23 @@ bool AwaitsDisk(const CProject& project)
            (project.IsMeasuring() && project.saving.writeError != WriteErrorState::None);
 }
 
+/// The user is told once.
+bool AwaitsBatchDrive(const CProject& project)
+{
+    static std::set<std::weak_ptr<const CProject>, std::owner_less<>> told;
+    std::erase_if(told, [](const auto& each) { return each.expired(); });
+    const ElectronicRecords& records = project.settings.electronicRecords;
+    for (const QString& place : {records.destinationFolder, records.database}) {
+        if (IsAnswering(place) && !IsDriveAway(place))
+            continue;
+        if (told.insert(project.weak_from_this()).second)
+            AddDeviceMessage(MessageKind::BatchFileError, place);
+        return true;
+    }
+    told.erase(project.weak_from_this());
+    return false;
+}
+
 /// The next run is to make them if this one ends before their data are within reach, and none that is `made` again.
 void NoteWaitingRecords(CProject& project, bool made)
 {
@@ -169,14 +189,17 @@ void MakeNextElectronicRecord(CProject& project)
     if (!lock || files.makingRecord || files.pendingRecords.empty() || !TheScriptQueue().AwaitsOnlyScanScripts())
         return;
     const AutoEresFileInfo record = files.pendingRecords.front();
-    // In the alternative saving folder a batch file would get no data.
-    if (record.options == 0 && (project.saving.inAlternativeFolder || AwaitsDisk(project))) {
-        lock.unlock();
-        // The drive at home may not answer.
-        if (project.saving.inAlternativeFolder)
-            NoteWaitingRecords(project, false);
-        return;
+    lock.unlock();
+    if (record.options == 0) {
+        // In the alternative saving folder a batch file would get no data.
+        const bool isRelocated = project.saving.inAlternativeFolder;
+        if (!isRelocated && AwaitsDisk(project))
+            return; // The drive at home may not answer.
+        if (isRelocated || AwaitsBatchDrive(project))
+            return NoteWaitingRecords(project, false);
     }
+    if (!lock.try_lock())
+        return;
     files.pendingRecords.erase(files.pendingRecords.begin());
     lock.unlock();
 

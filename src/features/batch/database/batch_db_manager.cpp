@@ -4,6 +4,7 @@
 #include "common/files/file_content.h"
 #include "common/files/files.h"
 #include "common/files/folders.h"
+#include "common/files/lost_drives.h"
 #include "common/files/path_substitutions.h"
 #include "common/files/paths.h"
 #include "common/format.h"
@@ -76,6 +77,8 @@ BatchDBManager::BatchDBManager(QString path, double lockSeconds) : m_path(std::m
 
 bool BatchDBManager::CreateDatabaseFile(const QString& path)
 {
+    if (IsDriveAway(path))
+        return false;
     const BatchDBManager manager(path);
     if (!path.isEmpty() && GetFileSize64(path) == 0 && EnsureDirectoryExists(path, true)) {
         // Another program may be creating it, and filing into it, at this moment.

@@ -2,6 +2,7 @@
 
 #include "common/files/files.h"
 #include "common/files/folders.h"
+#include "common/files/lost_drives.h"
 #include "common/files/path_substitutions.h"
 #include "common/files/paths.h"
 #include "common/strings/string_helpers.h"
@@ -29,9 +30,14 @@ bool LiesInside(const QString& path, const QString& folder)
 
 } // namespace
 
+QString MakeBatchName(QString name)
+{
+    return name.replace(AutoFileMark, u'_');
+}
+
 QString MakeBatchFileTitle(const QString& name)
 {
-    static const QRegularExpression unfit(R"([\x00-\x1F/\\:*?"<>|]|(?<=\()\$)");
+    static const QRegularExpression unfit(R"([\x00-\x1F/\\:*?"<>|~]|(?<=\()\$)");
     QString title = QString(name).replace(unfit, "_").trimmed().left(MaxTitleBytes);
     while (title.toUtf8().size() > MaxTitleBytes)
         title.chop(1);
@@ -53,6 +59,11 @@ QString ConfineBatchFilePath(const QString& folder, const QString& wanted)
     if (!title.endsWith(BatchFileExtension, Qt::CaseInsensitive))
         title += ".BAF";
     return staysInside ? wanted.chopped(name.size()) + title : JoinPath(folder, title);
+}
+
+bool EnsureBatchFolder(const QString& batchPath)
+{
+    return !IsDriveAway(batchPath) && EnsureDirectoryExists(batchPath, true);
 }
 
 QString FindPlaceOfBatch(const QUuid& batch, const QString& path)

@@ -3,6 +3,7 @@
 #include "common/files/file_content.h"
 #include "common/files/files.h"
 #include "common/files/folders.h"
+#include "common/files/lost_drives.h"
 #include "common/files/numbered_file_name.h"
 #include "common/files/paths.h"
 #include "common/strings/hex_text.h"
@@ -78,7 +79,7 @@ void RemoveFirstEntry(const QString& listFile, const RecoveryEntry& entry)
 bool PlaceCopy(const QString& source, const BatchFileInfo& record, BatchMembers members)
 {
     members.Add(batch_member::Record, FormatBatchEntry(record));
-    return EnsureDirectoryExists(record.path, true) && CopyBatchFile(source, record.path, members) &&
+    return EnsureBatchFolder(record.path) && CopyBatchFile(source, record.path, members) &&
            ReadBatchFileInfo(record.path);
 }
 
@@ -95,7 +96,7 @@ bool WorkOff(const RecoveryEntry& entry)
         return true;
     }
     BatchDBManager database(entry.database, LockSeconds);
-    if (!database.IsValid())
+    if (IsDriveAway(entry.database) || !database.IsValid())
         return false;
     record->path = FindPlaceOfBatch(record->guid, entry.target);
     if ((!FileExists(record->path) && !PlaceCopy(entry.written, *record, {})) ||

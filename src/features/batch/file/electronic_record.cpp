@@ -4,6 +4,7 @@
 #include "common/connector.h"
 #include "common/files/files.h"
 #include "common/files/folders.h"
+#include "common/files/lost_drives.h"
 #include "common/files/numbered_file_name.h"
 #include "common/files/path_substitutions.h"
 #include "common/files/paths.h"
@@ -152,6 +153,10 @@ bool MakeEresFile(CProject& project, const QString& suffix, bool interactive, co
         return false;
 
     const QString folder = ExpandTimePlaceholders(times.range.first, ApplyPathSubstitutions(rule.folder));
+    for (const QString& place : {folder, rule.database}) {
+        if (IsDriveAway(place))
+            return Fail(place);
+    }
     EnsureDirectoryExists(folder);
     WriteTrace(folder, "MEF3");
     BatchInfo batch = MakeBatch(project, rule, suffix, times.range);

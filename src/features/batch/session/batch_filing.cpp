@@ -63,8 +63,7 @@ public:
         if (m_project.saving.inAlternativeFolder && !FileExists(BesideProject()))
             return LeaveBesideProject();
         m_record.path = FindPlaceOfBatch(m_batch.guid, m_target);
-        EnsureDirectoryExists(m_record.path, true);
-        if (!FileExists(m_record.path) && !Pack(m_record.path))
+        if (!EnsureBatchFolder(m_record.path) || (!FileExists(m_record.path) && !Pack(m_record.path)))
             return LeaveInAlternativeFolder();
         return FileBatchRecord(m_database, m_record) ||
                (TheSaveManager().CanUseAlternativeDirectory() &&

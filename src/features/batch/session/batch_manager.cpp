@@ -8,6 +8,7 @@
 #include "common/connector.h"
 #include "common/files/files.h"
 #include "common/files/folders.h"
+#include "common/files/lost_drives.h"
 #include "common/files/path_substitutions.h"
 #include "common/format.h"
 #include "common/log/service_message.h"
@@ -150,10 +151,11 @@ bool BatchManager::StartSession()
         ServiceMessage(text::SessionWithoutUnits);
         return false;
     }
-    if (!BatchDBManager::CreateDatabaseFile(session->database))
+    // Batches can be recorded while the drive is away that they are to be filed on.
+    if (!IsDriveAway(session->database) && !BatchDBManager::CreateDatabaseFile(session->database))
         return Report(text::CannotOpenBatchDatabase, session->database);
     const QString folder = ExpandTimePlaceholders(GetLocalTimeSeconds(), ApplyPathSubstitutions(session->folder));
-    if (folder.isEmpty() || !EnsureDirectoryExists(folder))
+    if (folder.isEmpty() || (!IsDriveAway(folder) && !EnsureDirectoryExists(folder)))
         return Report(text::CannotWriteBatchFolder, folder);
 
     const QScopedValueRollback changing(m_changingSession, true);

@@ -14,6 +14,7 @@
 #include "engine/settings/users/rights.h"
 #include "features/batch/batch_scripts.h"
 #include "features/batch/batch_windows.h"
+#include "features/batch/file/batch_paths.h"
 #include "features/batch/session/batch_manager.h"
 #include "features/batch/session/batch_remote_link.h"
 #include "features/batch/texts.h"
@@ -38,7 +39,7 @@ QString ComposeName(const BatchInfo& batch, TimeValue now)
     if (batch.batchText.trimmed().isEmpty() && parts.last().isEmpty())
         parts.last() = ExpandTimePlaceholders(now, "$Y$M$D_$H$I$S");
     parts.removeAll(QString());
-    return parts.join(u'_');
+    return MakeBatchName(parts.join(u'_'));
 }
 
 /// A copy of that batch, or a new one.

@@ -2,6 +2,7 @@
 
 #include "common/format.h"
 #include "common/time/clock.h"
+#include "features/batch/file/batch_paths.h"
 #include "features/batch/texts.h"
 
 #include <algorithm>
@@ -90,6 +91,14 @@ void DialogBatchInput::AddFields()
 
 bool DialogBatchInput::OnValidate()
 {
+    // The batch is named for both.
+    const auto refuseMark = [this](const auto& input) {
+        return Refuse(input.second, Format("The input \"%s\" must not contain \"~\".", input.first));
+    };
+    if (m_batch.batchText.contains(AutoFileMark))
+        return refuseMark(m_inputs[0]);
+    if (m_mask.numbering.used && m_batch.lotNumber.contains(AutoFileMark))
+        return refuseMark(m_inputs[1]);
     const std::optional<QString> missing = m_mask.FindMissingInput(m_batch);
     if (!missing)
         return true;

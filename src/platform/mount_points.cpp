@@ -1,0 +1,56 @@
+#include "platform/mount_points.h"
+
+#include "platform/drive_calls.h"
+#include "platform/native_names.h"
+
+#include <QFile>
+
+#include <array>
+#include <cstdio>
+#include <cstdlib>
+#include <memory>
+
+#include <mntent.h>
+
+namespace platform {
+namespace {
+
+QStringList ReadMountPoints(const char* table)
+{
+    QStringList mountPoints;
+    const std::unique_ptr<FILE, decltype(&endmntent)> file(setmntent(table, "re"), &endmntent);
+    std::array<char, 4096> line;
+    for (mntent entry; file && getmntent_r(file.get(), &entry, line.data(), line.size());) {
+        // Swap space has none.
+        if (entry.mnt_dir[0] == '/')
+            mountPoints += QFile::decodeName(entry.mnt_dir);
+    }
+    return mountPoints;
+}
+
+} // namespace
+
+QStringList GetMissingMountPoints()
+{
+    QStringList planned = ReadMountPoints("/etc/fstab");
+    if (!planned.isEmpty()) {
+        const QStringList mounted = ReadMountPoints("/proc/self/mounts");
+        planned.removeIf([&](const QString& mountPoint) { return mountPoint == "/" || mounted.contains(mountPoint); });
+    }
+    return planned;
+}
+
+QString ResolveLinks(const QString& path)
+{
+    return CallDrive(FindDrive(path), [path] {
+        const QByteArray name = NativeName(path);
+        for (QByteArray there = name; there.size() > 1; there = ParentOf(there)) {
+            const std::unique_ptr<char, decltype(&std::free)> real(realpath(there.constData(), nullptr), &std::free);
+            if (real)
+                return QFile::decodeName(real.get() + name.sliced(there.size()));
+        }
+        return QFile::decodeName(name);
+    });
+}
+
+} // namespace platform
