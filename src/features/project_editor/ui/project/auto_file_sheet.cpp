@@ -1,6 +1,8 @@
 #include "features/project_editor/ui/project/auto_file_sheet.h"
 
+#include "common/files/paths.h"
 #include "common/format.h"
+#include "common/system/program_folders.h"
 #include "engine/project/model/project.h"
 #include "engine/settings/files/file_selection.h"
 #include "features/batch/texts.h"
@@ -128,8 +130,13 @@ DialogProjectEres::DialogProjectEres(ElectronicRecords& settings, ScriptEventEnt
     Form form = conversion.Column().EnabledIf(on);
     AddPathField(form, IdDestination, IdBrowseDestination, "Destination directory:", settings.destinationFolder,
                  [] { return SelectFolder(); });
-    AddPathField(form, IdDatabase, IdBrowseDatabase, "Database:", settings.database,
-                 [] { return SelectBatchDatabaseFile(FileUse::Open); });
+    const auto database = AddPathField(form, IdDatabase, IdBrowseDatabase, "Database:", settings.database, [] {
+                              return SelectBatchDatabaseFile(FileUse::Open);
+                          }).Required();
+    on.OnChange([on, database] {
+        if (on->isChecked() && database->text().isEmpty())
+            database->setText(JoinPath(GetProgramFolders().batchDatabase, "Batches.bdb"));
+    });
     form.Edit(IdDatabaseFolder, "Directory in database tree:", settings.databaseFolder);
     Form script = form.Row();
     const auto runScript = script.Check(IdRunScript, "Run script:", recordScript.enabled);

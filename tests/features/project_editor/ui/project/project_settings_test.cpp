@@ -131,6 +131,22 @@ TEST_F(ProjectSettingsUi, AutoFileSettingsReachTheProjectOnlyWithOk)
     EXPECT_EQ(settings.electronicRecords.signingLevels, 2);
 }
 
+TEST_F(ProjectSettingsUi, BatchFilesNeedADatabaseAndOneIsProposed)
+{
+    user.OnDialog([](QWidget& sheet) {
+            GoToPage(sheet, 1);
+            Click(sheet, DialogProjectEres::IdEnable);
+            EXPECT_TRUE(TextOf(sheet, DialogProjectEres::IdDatabase).endsWith("Batches.bdb"));
+            Type(sheet, DialogProjectEres::IdDatabase, "");
+            Click(sheet, IdOk);
+            Type(sheet, DialogProjectEres::IdDatabase, "all.bdb");
+            Click(sheet, IdOk);
+        })
+        .OnMessage("Please fill in this field.");
+    EXPECT_EQ(dialogs.EditAutoFile(access), Modified);
+    EXPECT_EQ(settings.electronicRecords.database, "all.bdb");
+}
+
 TEST_F(ProjectSettingsUi, AReductionThatSavesNothingMustBeConfirmed)
 {
     user.OnDialog([](QWidget& dialog) {
