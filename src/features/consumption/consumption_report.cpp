@@ -2,6 +2,7 @@
 
 #include "common/format.h"
 #include "common/prompts.h"
+#include "common/strings/exported_text.h"
 #include "common/strings/number_lists.h"
 #include "common/texts.h"
 #include "common/time/locale_settings.h"
@@ -185,7 +186,7 @@ public:
                        << Format("%s\t \t \t\x01%1.0f %s\t ", text::ConsumptionSum, m_grandCosts, m_costs.currency);
             m_text += Format("\r\n%s;;;%1.0f %s\r\n;", text::ConsumptionSum, m_grandCosts, m_costs.currency);
         }
-        m_out.fileImage = ToCodePage(m_text);
+        m_out.fileImage = ToExportedText(m_text);
         return m_out;
     }
 

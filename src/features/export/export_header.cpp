@@ -2,6 +2,8 @@
 
 #include "common/connector.h"
 #include "common/format.h"
+#include "common/numbers/whole_value.h"
+#include "common/strings/exported_text.h"
 #include "common/strings/hex_text.h"
 #include "common/texts.h"
 #include "engine/devices/texts.h"
@@ -37,7 +39,7 @@ public:
     QByteArray Write()
     {
         for (const QString& line : Startup()->exportHeaderLines + m_settings.headerLines)
-            m_out += ToCodePage(line) + '\n';
+            m_out += ToStoredText(line) + '\n';
         m_out += Connected<PluginHooks>().DLLExport(m_project);
         WriteEvents();
         if (m_settings.items.projectInfo)
@@ -54,7 +56,7 @@ private:
     using Cell = std::function<QByteArray(const Channel&)>;
 
     bool InColumns() const { return m_settings.headerLayout == ExportHeaderLayout::Columns; }
-    QByteArray Charset(const QString& text) const { return ApplyExportCharset(m_settings, ToCodePage(text)); }
+    QByteArray Charset(const QString& text) const { return ApplyExportCharset(m_settings, ToStoredText(text)); }
     QByteArray Number(const QByteArray& text) const { return FormatExportLine(m_settings, text); }
     void SeparatedLine(const QByteArray& line) { m_out += ApplyExportSeparator(m_settings, line) + LineEnd; }
 
@@ -63,14 +65,14 @@ private:
         if (!m_rows.AllEvents().empty())
             m_out += "[Events:]\n";
         for (const EventLogInfo& event : m_rows.AllEvents())
-            m_out += FormatBytes("%s;%s;%s\n", FormatDateTime(event.time), event.text, event.userName);
+            m_out += FormatStored("%s;%s;%s\n", FormatDateTime(event.time), event.text, event.userName);
     }
 
     void WriteProjectInfo()
     {
         const std::vector<LabelledText> fields = ProjectInfoFields(m_project);
         for (const LabelledText& field : fields)
-            SeparatedLine(ToCodePage(field.label) + ":;" + Charset(field.text));
+            SeparatedLine(ToStoredText(field.label) + ":;" + Charset(field.text));
         if (!fields.empty())
             m_out += LineEnd;
         for (const QString& line : ProjectInfoLines(m_project))
@@ -81,18 +83,19 @@ private:
     {
         for (const LabelledText& field : batch.fields) {
             const bool isName = &field == &batch.fields.front();
-            SeparatedLine(ToCodePage(field.label) + ';' + (isName ? ToCodePage(field.text) : QuoteCell(field.text)));
+            SeparatedLine(ToStoredText(field.label) + ';' +
+                          (isName ? ToStoredText(field.text) : QuoteCell(field.text)));
         }
         for (const LabelledText& identifier : batch.identifiers) {
             if (!identifier.label.isEmpty() || !identifier.text.isEmpty())
-                SeparatedLine(ToCodePage(identifier.label) + ';' + QuoteCell(identifier.text));
+                SeparatedLine(ToStoredText(identifier.label) + ';' + QuoteCell(identifier.text));
         }
         if (!batch.signatures.empty())
             m_out += LineEnd;
         for (const BatchSignatureTexts& signature : batch.signatures) {
-            QByteArray line = FormatBytes("%s;%s", signature.title, signature.state);
+            QByteArray line = FormatStored("%s;%s", signature.title, signature.state);
             if (!signature.time.isEmpty())
-                line += FormatBytes(";\"%s\";%s", signature.time, signature.particulars);
+                line += FormatStored(";\"%s\";%s", signature.time, signature.particulars);
             SeparatedLine(line);
         }
         m_out += LineEnd;
@@ -106,7 +109,7 @@ private:
         };
         if (items.number)
             WriteLine(
-                text::ExportChannelNumber, [](const Channel& c) { return FormatBytes("\"%d\"", c.number); }, true);
+                text::ExportChannelNumber, [](const Channel& c) { return FormatStored("\"%d\"", c.number); }, true);
         if (items.device)
             WriteTexts(text::Device, GetChannelDeviceName);
         if (items.name)
@@ -118,8 +121,8 @@ private:
         if (items.tag)
             WriteTexts(text::Tag, setting(&ChannelSettings::tag));
         if (items.displayRange) {
-            WriteLine("YMin", [](const Channel& c) { return FormatBytes("%g", c.settings.displayLow); });
-            WriteLine("YMax", [](const Channel& c) { return FormatBytes("%g", c.settings.displayHigh); });
+            WriteLine("YMin", [](const Channel& c) { return FormatStored("%g", c.settings.displayLow); });
+            WriteLine("YMax", [](const Channel& c) { return FormatStored("%g", c.settings.displayHigh); });
         }
         if (items.formula)
             WriteLine(text::GridFormula, [this](const Channel& c) { return TextCell(c.settings.formula); });
@@ -142,13 +145,13 @@ private:
     {
         WriteLine(text::GridZeroCorrection, [this](const Channel& channel) {
             const std::optional<QString> value = ReferenceValueText(channel);
-            return Number(value ? ToCodePage(*value) : InvalidCellText(m_settings));
+            return Number(value ? ToStoredText(*value) : InvalidCellText(m_settings));
         });
         WriteExportRowLabel(text::ZeroOffsetType);
-        WriteCells([this](const Channel& channel) { return Number(ToCodePage(ZeroModeText(channel))); });
+        WriteCells([this](const Channel& channel) { return Number(ToStoredText(ZeroModeText(channel))); });
     }
 
-    QByteArray TextCell(const QString& text) const { return InColumns() ? QuoteCell(text) : ToCodePage(text); }
+    QByteArray TextCell(const QString& text) const { return InColumns() ? QuoteCell(text) : ToStoredText(text); }
 
     void WriteTexts(const PromptText& label, const std::function<QString(const Channel&)>& textOf)
     {
@@ -224,13 +227,13 @@ QByteArray FormatExportHeader(CProject& project, const ExportSettings& settings,
 
 QByteArray QuoteCell(const QString& text)
 {
-    return '"' + ToCodePage(text).replace("\"", "\"\"") + '"';
+    return '"' + ToStoredText(text).replace("\"", "\"\"") + '"';
 }
 
 QByteArray InvalidCellText(const ExportSettings& settings)
 {
-    return settings.invalidOutput == InvalidDataOutput::Value ? FormatBytes("%g", settings.invalidValue)
-                                                              : ToCodePage(settings.invalidText);
+    return settings.invalidOutput == InvalidDataOutput::Value ? FormatStored("%g", settings.invalidValue)
+                                                              : ToStoredText(settings.invalidText);
 }
 
 std::vector<LabelledText> ProjectInfoFields(const CProject& project)
@@ -282,5 +285,5 @@ std::optional<QString> ReferenceValueText(const Channel& channel)
 
 ValueText FormatExportValue(double value, int decimals)
 {
-    return FormatMeasurementValue(value, decimals + ExportWidthBesideDecimals, decimals, ValueFormat::LeftAligned);
+    return FormatWholeValue(value, 0, decimals + ExportWidthBesideDecimals, decimals, ValueFormat::LeftAligned);
 }

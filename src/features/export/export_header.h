@@ -5,7 +5,7 @@
 
 // What stands before the rows of an export. GUI thread.
 
-/// All lines of an export file up to its first row, in the code page.
+/// All lines of an export file up to its first row, in the form of `ToStoredText`, as are the cells below.
 QByteArray FormatExportHeader(CProject& project, const ExportSettings& settings, const ExportRows& rows);
 
 /// Between double quotes, with those inside it doubled.
@@ -46,5 +46,5 @@ std::optional<QString> ReferenceValueText(const Channel& channel);
 
 inline constexpr int ExportWidthBesideDecimals = 9;
 
-/// As the file has it: with the channel's decimals, and no blanks.
+/// As the file has it: with all digits, the channel's decimals, and no blanks.
 ValueText FormatExportValue(double value, int decimals);

@@ -6,6 +6,8 @@
 #include "common/files/path_substitutions.h"
 #include "common/format.h"
 #include "common/log/log.h"
+#include "common/strings/exported_text.h"
+#include "common/system/export_folder.h"
 #include "engine/project/recording/texts.h"
 #include "features/export/export_header.h"
 #include "features/export/texts.h"
@@ -37,7 +39,16 @@ TextExport::TextExport(CProject& project, const ExportJob& job, const QString& f
     else if (!m_file.emplace(ApplyPathSubstitutions(file)))
         NoteWriteError();
     else
-        m_buffer = View(FormatExportHeader(project, job.settings, m_rows));
+        Begin(FormatExportHeader(project, job.settings, m_rows));
+}
+
+/// The header has all texts that the rows will have.
+void TextExport::Begin(const QByteArray& header)
+{
+    m_isUtf8 = NeedsUtf8(header) || NeedsUtf8(m_invalidCell);
+    if (m_isUtf8 && !m_file->Write(Utf8Mark))
+        NoteWriteError();
+    m_buffer = View(header);
 }
 
 bool TextExport::WriteRows(Deadline deadline)
@@ -134,7 +145,8 @@ void TextExport::AppendValue(const ExportRows::Column& column)
 
 void TextExport::Flush()
 {
-    if (!m_file->Write(QByteArrayView(m_buffer.data(), std::ssize(m_buffer))))
+    const QByteArrayView text(m_buffer.data(), std::ssize(m_buffer));
+    if (!m_file->Write(m_isUtf8 ? FromStoredText(text).toUtf8() : text))
         NoteWriteError();
     m_buffer.clear();
 }
@@ -162,7 +174,7 @@ bool ExportProjectData(CProject& project, ExportRequest request, const ExportSet
 QString ChooseSilentTarget(const CProject& project, const ExportRequest& request, const ExportJob& job)
 {
     if (!request.outputFile.isEmpty())
-        return request.outputFile;
+        return InExportFolder(request.outputFile);
     const QString file = MakeExportFileName(project, job);
     EnsureDirectoryExists(file, true);
     // Projects in several folders may share a name, and all of them may begin a new file at midnight.

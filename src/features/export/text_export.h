@@ -18,6 +18,7 @@ public:
     bool Finish();
 
 private:
+    void Begin(const QByteArray& header);
     void AppendRow();
     void AppendTimeCell();
     void AppendNumber(std::string_view digits);
@@ -36,6 +37,7 @@ private:
     std::optional<platform::AtomicFile> m_file;
     std::string m_buffer;
     QString m_failure;
+    bool m_isUtf8 = false;
     bool m_atEnd = false;
 };
 

@@ -3,6 +3,7 @@
 #include "common/files/file_content.h"
 #include "common/format.h"
 #include "common/prompts.h"
+#include "common/strings/exported_text.h"
 #include "common/texts.h"
 #include "engine/project/model/channels/alarm_names.h"
 #include "engine/project/model/channels/channel_ops.h"
@@ -33,7 +34,7 @@ QByteArray MakeLine(QStringList fields)
 {
     for (QString& field : fields)
         field.replace(u';', u'_').replace(u'\r', u'_').replace(u'\n', u'_');
-    return ToCodePage(fields.join(u';')) + '\n';
+    return ToStoredText(fields.join(u';')) + '\n';
 }
 
 QStringList Headings(const CProject& project, Column column)
@@ -125,7 +126,7 @@ QByteArray FormatChannelTable(const ConfigSession& session, const WorkReport& re
         }
         table += MakeLine(fields);
     }
-    return table;
+    return ToExportedText(table);
 }
 
 bool ExportChannelTable(const ConfigSession& session, const QString& path)

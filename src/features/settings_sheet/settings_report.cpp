@@ -2,6 +2,7 @@
 
 #include "common/files/file_content.h"
 #include "common/format.h"
+#include "common/strings/exported_text.h"
 #include "common/strings/mask_passwords.h"
 #include "common/strings/number_lists.h"
 #include "common/system/program_state.h"
@@ -428,5 +429,5 @@ QStringList BuildSettingsReport()
 
 bool WriteSettingsReport(const QString& path)
 {
-    return WriteWholeFile(path, ToCodePage(BuildSettingsReport().join('\n') + '\n'));
+    return WriteWholeFile(path, ToExportedText(BuildSettingsReport().join('\n') + '\n'));
 }

@@ -77,7 +77,8 @@ SqlText SqlStatements::CreateTable(const QString& table, const SqlFields& fields
         text += Format(",%s %s", NameOf(field), field.type);
     if (keyComesLast)
         text += Format(",PRIMARY KEY (%s)", key.name);
-    return {text + ");"};
+    // Whatever the server's own choice is, names and units may have any letter.
+    return {text + (m_dialect == SqlDialect::MariaDb ? ") DEFAULT CHARACTER SET utf8mb4;" : ");")};
 }
 
 SqlText SqlStatements::AddColumns(const QString& table, const SqlFields& fields) const

@@ -5,6 +5,7 @@
 #include "common/format.h"
 #include "common/painted_loop.h"
 #include "common/prompts.h"
+#include "common/strings/exported_text.h"
 #include "common/system/program_folders.h"
 #include "common/time/locale_settings.h"
 #include "platform/file_error.h"
@@ -42,13 +43,13 @@ public:
     QByteArray TakeBytes()
     {
         Convert();
-        return std::move(m_bytes);
+        return ToExportedText(std::move(m_bytes));
     }
 
 private:
     void Convert()
     {
-        m_bytes += ToCodePage(QStringView(m_text));
+        m_bytes += ToStoredText(QString::fromUtf16(m_text.data(), std::ssize(m_text)));
         m_text.clear();
     }
 

@@ -1,4 +1,4 @@
-#include "common/numbers/value_format.h"
+#include "common/numbers/whole_value.h"
 
 #include <gtest/gtest.h>
 
@@ -54,6 +54,25 @@ TEST(ValueFormat, ReportsTheDecimalsThatFitted)
 {
     EXPECT_EQ(FormatMeasurementValue(-1234.5678, 7, 4).usedPrecision, 1);
     EXPECT_LE(FormatMeasurementValue(-3e38, INT_MAX, INT_MAX, F::NoExponent).size, ValueText::Capacity);
+}
+
+TEST(ValueFormat, WhatLeavesTheProgramKeepsAllDigitsOfLargeValues)
+{
+    const struct {
+        double value;
+        unsigned status;
+        int precision, flags;
+        std::string_view expected;
+    } cases[] = {
+        {123456789, 0, 0, F::LeftAligned, "123456789"},
+        {-123456.78, 0, 2, 0, "-123456.78"},
+        {1234567.891, 0, 3, F::AutomaticExponent | F::LeftAligned, "1234567.891"},
+        {2e6, 0, 2, F::Exponent3 | F::LeftAligned, "2000E3"},
+        {2e-5, 0, 2, F::LeftAligned, "20.00E-6"},
+        {2e6, 4, 2, 0, "  -----  "},
+    };
+    for (const auto& c : cases)
+        EXPECT_EQ(FormatWholeValue(c.value, c.status, 8, c.precision, c.flags).View(), c.expected) << c.value;
 }
 
 TEST(ValueFormat, PrintsTheStatusOfTheLowFourBits)

@@ -1,4 +1,4 @@
-#include "common/strings/stored_text.h"
+#include "common/strings/exported_text.h"
 
 #include "common/files/text_cursor.h"
 #include "common/strings/hex_text.h"
@@ -25,4 +25,10 @@ TEST(StoredText, LimitsCutNoLetterInTwo)
     const QByteArray line = ToStoredText("aПечь");
     EXPECT_EQ(TextCursor(line).TakeText(0, 3), "aПе");
     EXPECT_EQ(FromStoredText(ToStoredText("aПечь", 12)), "aП");
+}
+
+TEST(ExportedText, IsUtf8OnlyWithALetterThatTheCodePageLacks)
+{
+    EXPECT_EQ(ToExportedText(QString("m³?")), "m\xB3?");
+    EXPECT_EQ(ToExportedText(QString("m³ Ω")), "\xEF\xBB\xBFm³ Ω");
 }

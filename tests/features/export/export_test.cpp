@@ -151,6 +151,26 @@ TEST_F(Export, ComesBackByATextImportWhateverItsSettings)
     TheLocaleSettings() = {};
 }
 
+TEST_F(Export, LargeValuesKeepTheirDigitsAndForeignLettersMakeTheFileUtf8)
+{
+    project->channels[0].settings.decimals = 0;
+    Prepare();
+    Scan(Start, {{0, 123456792}, {0, -123456.78f}});
+    Scan(Start + 1, {{0, 99999}, {0, 2e-5f}});
+    Flush();
+    ExportSettings settings{.type = ExportType::Csv, .index = ExportIndex::None, .items = {.number = false}};
+    const QByteArray rows = "123456792;-123456.78\r\n99999;20.00E-6\r\n";
+    project->channels[0].settings.unit = "m³";
+    EXPECT_EQ(Exported(settings), "\"m\xB3\";\"V\"\r\n" + rows);
+    project->channels[1].settings.unit = "Ω; Привет";
+    EXPECT_EQ(Exported(settings), "\xEF\xBB\xBF\"m³\";\"Ω; Привет\"\r\n" + rows);
+
+    settings.items.unit = false;
+    QDir().mkpath(TestPath("Export"));
+    EXPECT_TRUE(ExportProjectData(*project, {.outputFile = "named.csv"}, &settings));
+    EXPECT_EQ(ReadTestFile(TestPath("Export/named.csv")), rows) << "without a folder it goes into that of exports";
+}
+
 TEST_F(Export, MillisecondsAcrossAMinute)
 {
     project->settings.interval.seconds = 0.25;

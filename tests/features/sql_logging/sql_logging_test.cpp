@@ -239,7 +239,8 @@ TEST_P(RealDatabase, OneOfAnOlderEncodingGetsTextsWithoutTheLettersThatItLacks)
 {
     const bool isPostgres = GetParam() == SqlServer::PostgreSql;
     server.Ask(isPostgres ? "create database old encoding 'LATIN1' template template0"
-                          : "create database old character set latin1");
+                          : "create database old character set latin1;"
+                            "create table old.line_2_oven_channels (columnname varchar(100) primary key)");
     QString connectionString = server.ConnectionString();
     Use(connectionString.replace(isPostgres ? "=postgres" : "=plant;", isPostgres ? "=old" : "=old;"));
     project->channels[0].settings.comment = "Öfen Ω";
@@ -251,9 +252,11 @@ TEST_P(RealDatabase, OneOfAnOlderEncodingGetsTextsWithoutTheLettersThatItLacks)
     const auto database = OpenOdbcDatabase(connectionString, error);
     ASSERT_TRUE(database) << error.toStdString();
     for (const char* table : {"line_2_oven_channels", "line_2_oven_ALARMS"}) {
+        // New tables of MariaDB have every letter, whatever their database has.
+        const bool hasEveryLetter = !isPostgres && QByteArray(table).endsWith("ALARMS");
         const QString query = isPostgres ? "select comment from \"%1\"" : "select comment from %1";
         EXPECT_THAT(database->Run({query.arg(isPostgres ? QString(table).toLower() : table)}).firstColumn,
-                    ElementsAre("Öfen ?"));
+                    ElementsAre(hasEveryLetter ? "Öfen Ω" : "Öfen ?"));
     }
     EXPECT_THAT(SqlMessages(), IsEmpty());
 }

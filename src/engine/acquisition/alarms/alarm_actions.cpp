@@ -2,7 +2,7 @@
 
 #include "common/files/paths.h"
 #include "common/format.h"
-#include "common/numbers/value_format.h"
+#include "common/numbers/whole_value.h"
 #include "common/time/time_text.h"
 #include "engine/acquisition/alarms/alarm_action_queue.h"
 #include "engine/acquisition/alarms/texts.h"
@@ -25,6 +25,13 @@ QString ProjectName(const CProject& project)
     return GetFileBaseName(project.files.path);
 }
 
+QString LimitText(double limit, int decimals)
+{
+    constexpr double FirstThatLosesDigits = 100000;
+    return std::fabs(limit) < FirstThatLosesDigits ? Format("%g", limit)
+                                                   : FormatWholeValue(limit, 0, 0, decimals).ToString();
+}
+
 /// Name, value, unit, limit and time: how SMS and e-mail texts end.
 QString AlarmDetails(const AlarmEvent& event)
 {
@@ -33,12 +40,13 @@ QString AlarmDetails(const AlarmEvent& event)
     QString unit = settings.unit;
     QString limit;
     if (AlarmTypeTakesValue(settings.levels[event.level].type)) {
-        value = FormatValueOrStatusString(event.value, event.valueStatus, settings.decimals + ValueWidthBeforeDecimals,
-                                          settings.decimals);
+        value = FormatWholeValue(event.value, event.valueStatus, settings.decimals + ValueWidthBeforeDecimals,
+                                 settings.decimals)
+                    .ToString();
         if (!IsStatusValid(event.valueStatus))
             unit.clear();
         if (event.limit)
-            limit = Format("%s: %g%s", text::AlarmLimit, *event.limit, settings.unit);
+            limit = Format("%s: %s%s", text::AlarmLimit, LimitText(*event.limit, settings.decimals), settings.unit);
     }
     return Format("%s %s%s %s %s ", event.alarmName, value, unit, limit, FormatDateTime(event.raiseTime));
 }

@@ -5,6 +5,7 @@
 #include "common/format.h"
 #include "common/log/guarded.h"
 #include "common/log/log.h"
+#include "common/system/export_folder.h"
 #include "common/time/time_text.h"
 #include "engine/acquisition/engine/scan_rules.h"
 #include "engine/acquisition/engine/zel.h"
@@ -91,7 +92,8 @@ DeviceShare ShareOf(int index, int age, double period)
 AAMImageExportInfo MakeImageExport(const ImageExportSettings& settings)
 {
     return {
-        .targetPaths = ExpandTimePlaceholders(TheEngine().PublishedClock(), ApplyPathSubstitutions(settings.fileName)),
+        .targetPaths = ExpandTimePlaceholders(TheEngine().PublishedClock(),
+                                              ApplyPathSubstitutions(InExportFolder(settings.fileName))),
         .drawOptions = Flags<ImageExportOption>::FromRaw(settings.imageFlags.Raw()),
         .scalePercent = settings.scaling,
         .scaleHigh = settings.maximumTemperature,

@@ -6,6 +6,7 @@
 #include "common/files/paths.h"
 #include "common/format.h"
 #include "common/log/guarded.h"
+#include "common/system/export_folder.h"
 #include "common/time/calendar.h"
 #include "common/time/clock.h"
 #include "common/time/time_text.h"
@@ -260,7 +261,8 @@ QString GetRecoveryFileName(const CProject& project)
 QString GetExportFileName(const CProject& project)
 {
     const AutoExportSettings& settings = project.settings.automation.autoExport;
-    const QString name = settings.useFixedFile ? settings.file : ReplaceFileExtension(project.files.path, ".csv");
+    const QString name =
+        settings.useFixedFile ? InExportFolder(settings.file) : ReplaceFileExtension(project.files.path, ".csv");
     return ExpandTimePlaceholders(GetLocalTimeSeconds(), ApplyPathSubstitutions(name));
 }
 

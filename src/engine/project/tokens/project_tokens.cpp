@@ -5,7 +5,7 @@
 #include "common/format.h"
 #include "common/numbers/number_scanner.h"
 #include "common/numbers/numeric.h"
-#include "common/numbers/value_format.h"
+#include "common/numbers/whole_value.h"
 #include "common/strings/hex_text.h"
 #include "common/strings/string_helpers.h"
 #include "common/time/time_text.h"
@@ -147,7 +147,7 @@ QString StatisticValue(const Token& token)
     const int decimals = token.Part(2).isEmpty() ? StatisticDecimals
                          : token.Part(2) == u'A' ? channel->settings.decimals
                                                  : token.Number(2);
-    return FormatMeasurementValueString(value, StatisticWidth, decimals, ValueFormat::LeftAligned);
+    return FormatWholeValue(value, 0, StatisticWidth, decimals, ValueFormat::LeftAligned).ToString();
 }
 
 QString BatchText(const Token& token)
@@ -201,8 +201,9 @@ QString ChannelValue(const Token& token)
     if (!channel)
         return {};
     std::scoped_lock lock(token.project.history.lock);
-    return FormatValueOrStatusString(channel->run.current.value, channel->run.current.status, ValueWidth,
-                                     channel->settings.decimals, GetFormatFlags(*channel) | ValueFormat::LeftAligned);
+    return FormatWholeValue(channel->run.current.value, channel->run.current.status, ValueWidth,
+                            channel->settings.decimals, GetFormatFlags(*channel) | ValueFormat::LeftAligned)
+        .ToString();
 }
 
 QString ChannelAlarm(const Token& token)

@@ -3,7 +3,7 @@
 #include "common/connector.h"
 #include "common/files/paths.h"
 #include "common/format.h"
-#include "common/numbers/value_format.h"
+#include "common/numbers/whole_value.h"
 #include "common/strings/stored_text.h"
 #include "common/time/time_text.h"
 #include "engine/acquisition/engine/zel.h"
@@ -331,11 +331,12 @@ QString AlarmLimitText(const AlarmListInfo& row)
     if (row.ackState == AckState::None || !AlarmTypeTakesValue(row.type))
         return {};
     const auto plain = [&row](float value) {
-        return FormatMeasurementValueString(value, LimitWidth, row.decimals,
-                                            row.formatFlags | ValueFormat::LeftAligned);
+        return FormatWholeValue(value, 0, LimitWidth, row.decimals, row.formatFlags | ValueFormat::LeftAligned)
+            .ToString();
     };
-    QString cell = FormatValueOrStatusString(row.currentValue, static_cast<unsigned>(row.valueStatus),
-                                             row.decimals + ValueDigitsBeforeDecimals, row.decimals, row.formatFlags);
+    QString cell = FormatWholeValue(row.currentValue, static_cast<unsigned>(row.valueStatus),
+                                    row.decimals + ValueDigitsBeforeDecimals, row.decimals, row.formatFlags)
+                       .ToString();
     if (row.peakValue < ValueNotSet)
         cell += QLatin1String(IsHighAlarmType(row.type) ? " Max:" : " Min:") + plain(row.peakValue);
     if (row.limit < ValueNotSet)

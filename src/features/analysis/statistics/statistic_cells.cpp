@@ -2,12 +2,12 @@
 
 #include "common/format.h"
 #include "common/numbers/value_format.h"
+#include "common/strings/exported_text.h"
 #include "common/texts.h"
 #include "engine/project/lifecycle/texts.h"
 #include "engine/project/model/project.h"
 #include "engine/project/scan/time_base.h"
 #include "features/analysis/statistics/texts.h"
-#include "platform/code_page.h"
 
 namespace {
 
@@ -59,7 +59,7 @@ std::optional<double> ValueOf(const ChannelStatistic& result, StatisticColumn co
 
 QByteArray Quoted(QString text)
 {
-    return '"' + ToCodePage(text.replace(u'"', QStringLiteral("\"\""))) + '"';
+    return '"' + ToStoredText(text.replace(u'"', QStringLiteral("\"\""))) + '"';
 }
 
 QByteArray ExportHeader(StatisticColumn column)
@@ -141,7 +141,7 @@ QString StatisticCellTime(const CProject& project, const ChannelStatistic& resul
 QByteArray FormatStatisticExport(const CProject& project, const MultiFramePrintJob& job,
                                  std::span<const Channel* const> channels, const ExportSettings& settings)
 {
-    QByteArray out = ToCodePage(StatisticRangeLine(project, job, job.range)) + "\r\n";
+    QByteArray out = ToStoredText(StatisticRangeLine(project, job, job.range)) + "\r\n";
     for (const StatisticColumn column : job.columns)
         out += FormatExportLine(settings, ExportHeader(column));
     out += "\r\r\n"; // The format has two carriage returns here.
@@ -160,5 +160,5 @@ QByteArray FormatStatisticExport(const CProject& project, const MultiFramePrintJ
         }
         out += "\r\n";
     }
-    return out;
+    return ToExportedText(out);
 }

@@ -5,6 +5,7 @@
 #include "common/files/paths.h"
 #include "common/format.h"
 #include "common/log/log.h"
+#include "common/system/export_folder.h"
 #include "common/system/gui_call.h"
 #include "common/time/clock.h"
 #include "common/time/time_text.h"
@@ -142,7 +143,7 @@ void PrintReportJob(CProject& project, const ReportPrintJobInfo& job, const QStr
     AnnouncePrintout(project, job.range, PrintoutCode::ReportJob);
     if (job.print)
         PrintReportTable(project, *report, job, printId);
-    const QString file = ExpandTimePlaceholders(GetLocalTimeSeconds(), job.fileName);
+    const QString file = ExpandTimePlaceholders(GetLocalTimeSeconds(), InExportFolder(job.fileName));
     if (job.writeFile && !WriteWholeFile(file, report->fileImage))
         WriteLogLine(Format("The report \"%s\" cannot be written to %s", job.name, file));
 }

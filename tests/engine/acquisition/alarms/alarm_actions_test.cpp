@@ -135,6 +135,16 @@ TEST_F(AlarmActions, OneEmailCollectsTheAlarmsOfAScan)
         << outside.mails[2].body.toStdString();
 }
 
+TEST_F(AlarmActions, AnEmailNamesEveryDigitOfACounter)
+{
+    Use(ALARM_ACTION_EMAIL, "Hello", 1);
+    rig.Arm(1, 0, ALARM_TYPE_H, "1234567");
+    rig.Scan(0, {12345678, 0});
+    ASSERT_EQ(outside.mails.size(), 1u);
+    EXPECT_TRUE(outside.mails[0].body.simplified().contains("H1 12345678.0000V Limit: 1234567.0000V"))
+        << outside.mails[0].body.toStdString();
+}
+
 TEST_F(AlarmActions, ScriptLinesThatComeDuringARunGetTheNextRun)
 {
     Use(ALARM_ACTION_SCRIPT, "alarm.js", ScriptAtAlarmStart);

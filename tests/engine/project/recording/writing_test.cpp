@@ -1,5 +1,7 @@
 #include "common/log/log.h"
+#include "common/system/program_folders.h"
 #include "common/time/locale_settings.h"
+#include "engine/project/file/file_names.h"
 #include "engine/project/model/state/event_state.h"
 #include "engine/project/model/state/recorded_data.h"
 #include "engine/project/recording/format/data_file_index.h"
@@ -321,6 +323,14 @@ TEST_F(Writing, ExportLines)
     EXPECT_EQ(ReadTestFile(TestPath("Plant.csv")).toStdString(), "\"24.12.2024 13:05:09\";1,50;99999\r\n"
                                                                  "\"24.12.2024 13:05:09\";Door_ 2;2,25;*****\r\n"
                                                                  "\"24.12.2024 13:05:09\";;*****;*****\r\n");
+
+    SetProgramFolders({.exports = TestPath("Export")});
+    settings.useFixedFile = true;
+    for (const auto& [named, file] :
+         {std::pair("$Y.csv", "Export/2024.csv"), std::pair("($EXPORTDIR)/a.csv", "Export/a.csv")}) {
+        settings.file = named;
+        EXPECT_EQ(QDir::cleanPath(GetExportFileName(*project)), TestPath(file));
+    }
 }
 
 } // namespace

@@ -4,10 +4,10 @@
 #include "common/files/file_content.h"
 #include "common/files/texts.h"
 #include "common/prompts.h"
+#include "common/strings/exported_text.h"
 #include "common/system/program_folders.h"
 #include "common/texts.h"
 #include "features/user_admin/ui/users/rights_printout.h"
-#include "platform/code_page.h"
 #include "toolkit/frames/frame_host.h"
 #include "toolkit/lists/texts.h"
 #include "toolkit/printing/print_document.h"
@@ -44,7 +44,7 @@ void ExportRights(const RightsSelection& selection)
                                      .pattern = "*.csv",
                                      .defaultExtension = "csv",
                                      .initialName = "zelkusers.csv"});
-    if (!path.isEmpty() && !WriteWholeFile(path, ToCodePage(FormatRightsExport(selection, *scope))))
+    if (!path.isEmpty() && !WriteWholeFile(path, ToExportedText(FormatRightsExport(selection, *scope))))
         ShowMessage(text::CannotWriteFile);
 }
 
