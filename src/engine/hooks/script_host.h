@@ -17,6 +17,11 @@ struct ScriptEventOptions {
     std::optional<int> argument = {};
 };
 
+enum class MissingScripts {
+    Refuse,
+    LeaveOut ///< and name them in the message log, when there is nobody who could see to them
+};
+
 /// Loads and runs scripts. Unconnected, no script runs. Any thread.
 class ScriptHost {
 public:
@@ -39,7 +44,10 @@ public:
     /// Loads the scripts of the project's events and alarm actions. False when one cannot be loaded.
     virtual bool LoadScripts(CProject& /*project*/, bool /*quiet*/) { return true; }
     /// The same before a measurement, which also resets the project's script counters.
-    virtual bool PrepareScripts(CProject& /*project*/, bool /*quiet*/) { return true; }
+    virtual bool PrepareScripts(CProject& /*project*/, bool /*quiet*/, MissingScripts = MissingScripts::Refuse)
+    {
+        return true;
+    }
     /// Queues the event's script if it is enabled and due, and tells whether it did. Called for every scan.
     virtual bool CallScriptEvent(CProject& /*project*/, ScriptEvent /*event*/, const ScriptEventOptions& = {})
     {

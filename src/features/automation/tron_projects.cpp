@@ -12,6 +12,7 @@
 #include "engine/acquisition/manager/manager_commands.h"
 #include "engine/hooks/print_queue.h"
 #include "engine/hooks/remote_commands.h"
+#include "engine/hooks/script_host.h"
 #include "engine/project/daf/daf_file.h"
 #include "engine/project/dataops/autofiles/auto_file_list.h"
 #include "engine/project/file/file_names.h"
@@ -55,7 +56,9 @@ bool StartProject(TronCall& call)
     if (!IsEditable(*project))
         return false;
     const ProjectUse use(*project);
-    const bool started = TheDAManager().PrepareMeasurement(*project, {}, IsServiceMode()) == StartResult::Started &&
+    const MissingScripts missing = IsServiceMode() ? MissingScripts::LeaveOut : MissingScripts::Refuse;
+    const bool started = Connected<ScriptHost>().PrepareScripts(*project, false, missing) &&
+                         TheDAManager().PrepareMeasurement(*project, {}, IsServiceMode()) == StartResult::Started &&
                          AddProject(*project, IsServiceMode()) > StartResult::Refused;
     TheDAManager().UpdateRunningProjects();
     return started;

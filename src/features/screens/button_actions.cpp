@@ -108,7 +108,8 @@ void Start(CProject& project)
     if (project.run.condition.HasAny({ConfigurationOpen, NeverSaved, ScreenEditorOpen}))
         return;
     const ProjectUse use(project);
-    if (!project.IsMeasuring() && TheDAManager().PrepareMeasurement(project, {}, false) == StartResult::Started)
+    if (!project.IsMeasuring() && Connected<ScriptHost>().PrepareScripts(project, false) &&
+        TheDAManager().PrepareMeasurement(project, {}, false) == StartResult::Started)
         AddProject(project, false);
     Connected<ProjectViews>().ActivateBaseWindow(project);
 }

@@ -80,10 +80,10 @@ bool ConfirmConversion(const CProject& project)
                                                            ProjectFileVersion)) == REQ_CONFIRMED;
 }
 
-bool RunPreparationScript(CProject& project, bool quiet)
+bool RunPreparationScript(CProject& project, bool quiet, MissingScripts missing = MissingScripts::Refuse)
 {
     auto& scripts = Connected<ScriptHost>();
-    if (!scripts.PrepareScripts(project, quiet)) {
+    if (!scripts.PrepareScripts(project, quiet, missing)) {
         WriteTrace("Cannot initialize Online scripts");
         return false;
     }
@@ -91,6 +91,7 @@ bool RunPreparationScript(CProject& project, bool quiet)
     if (scripts.CallScriptEvent(project, ScriptEvent::DaqPreparation, {.waitForScripts = true}) &&
         scripts.TakeScriptReturnValue() == ScriptRefusesStart) {
         WriteTrace("Project start aborted by script");
+        CollectedMessages() = "Its script before the start has refused it.";
         return false;
     }
     return true;
@@ -376,8 +377,12 @@ StartResult DAManager::Start(const DAStartRequest& request)
 
     TraceMarker(project, "DA:Start2");
     TraceStep("DAManager::Start");
-    if (!RunPreparationScript(project, false))
+    const bool isUnattended = request.unattended || IsStartingUnattended();
+    if (!RunPreparationScript(project, false, isUnattended ? MissingScripts::LeaveOut : MissingScripts::Refuse)) {
+        if (isUnattended)
+            LogFailure(project);
         return StartResult::Failed;
+    }
 
     TraceMarker(project, "DA:Start3");
     StartResult result = PrepareMeasurement(project, request.options, request.unattended);

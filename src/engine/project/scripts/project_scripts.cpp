@@ -15,6 +15,7 @@
 #include "common/time/clock.h"
 #include "engine/devices/last_device_error.h"
 #include "engine/hooks/remote_messages.h"
+#include "engine/project/model/interfaces/measurement_control.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/state/remote_state.h"
 #include "engine/project/model/state/scan_history.h"
@@ -80,14 +81,16 @@ struct LoadedScript {
     TimeValue fileTime = 0;
 };
 
-bool Load(const QString& path, bool quiet, LoadedScript& script)
+bool LoadFile(const QString& path, bool quiet, QStringList* missing, LoadedScript& script)
 {
-    const std::optional<QString> text = LoadScriptFile(path, quiet);
+    const std::optional<QString> text = LoadScriptFile(path, quiet || missing);
     if (text)
         script = {*text, GetFileTimeValue(path)};
+    else if (missing)
+        missing->append(path);
     else
         SetLastDeviceError(Format(text::CannotLoadScript, path));
-    return text.has_value();
+    return text || missing;
 }
 
 bool IsScanEvent(ScriptEvent event)
@@ -144,6 +147,12 @@ bool MayRunScript(const CProject& project, const QString& file)
 
 bool ProjectScripts::LoadScripts(CProject& project, bool quiet)
 {
+    QStringList missing;
+    return Load(project, quiet, Connected<MeasurementControl>().IsStartingUnattended() ? &missing : nullptr);
+}
+
+bool ProjectScripts::Load(CProject& project, bool quiet, QStringList* missing)
+{
     if (project.settings.origin == ProjectOrigin::BatchFile)
         return true;
     const bool serverSide = IsServerSide(project);
@@ -156,7 +165,7 @@ bool ProjectScripts::LoadScripts(CProject& project, bool quiet)
             continue;
         if (entry.file.isEmpty())
             entry.enabled = false;
-        else if (MayRunScript(project, entry.file) && !Load(entry.file, quiet, eventScripts[index]))
+        else if (MayRunScript(project, entry.file) && !LoadFile(entry.file, quiet, missing, eventScripts[index]))
             return false;
     }
 
@@ -165,7 +174,7 @@ bool ProjectScripts::LoadScripts(CProject& project, bool quiet)
     for (std::size_t index = 0; serverSide && index < actions.size(); ++index) {
         const QString& file = actions[index].text;
         if (actions[index].type == ALARM_ACTION_SCRIPT && MayRunScript(project, file) &&
-            !Load(file, quiet, actionScripts[index]))
+            !LoadFile(file, quiet, missing, actionScripts[index]))
             return false;
     }
 
@@ -179,14 +188,20 @@ bool ProjectScripts::LoadScripts(CProject& project, bool quiet)
     return true;
 }
 
-bool ProjectScripts::PrepareScripts(CProject& project, bool quiet)
+bool ProjectScripts::PrepareScripts(CProject& project, bool quiet, MissingScripts missing)
 {
     ScriptRunState& state = project.run.scripts;
     state.overflowReported = false;
     state.errorReported = false;
     state.running = false;
     state.scansSinceEachScan = ScriptRunState::RunWithFirstScan;
-    return LoadScripts(project, quiet);
+    QStringList leftOut;
+    const bool loaded = Load(project, quiet, missing == MissingScripts::LeaveOut ? &leftOut : nullptr);
+    leftOut.removeDuplicates();
+    for (const QString& file : leftOut)
+        AddDeviceMessage(MessageKind::ScriptError, Format("%s: %s", GetFileBaseName(project.files.path),
+                                                          Format(text::CannotLoadScript, file).replace(u'\n', u' ')));
+    return loaded;
 }
 
 bool ProjectScripts::CallScriptEvent(CProject& project, ScriptEvent event, const ScriptEventOptions& options)

@@ -2,7 +2,7 @@
 
 #include "engine/hooks/script_host.h"
 
-#include <QString>
+#include <QStringList>
 
 #include <mutex>
 #include <optional>
@@ -19,12 +19,15 @@ bool MayRunScript(const CProject& project, const QString& file);
 /// application derives the rest from it; everybody else calls `Connected<ScriptHost>()`.
 class ProjectScripts : public ScriptHost {
 public:
-    /// A failure leaves the texts as they were, and its reason in `LastDeviceError`.
+    /// A failure leaves the texts as they were, and its reason in `LastDeviceError`. While projects are started
+    /// unattended, those that can be loaded are.
     bool LoadScripts(CProject& project, bool quiet) override;
-    bool PrepareScripts(CProject& project, bool quiet) override;
+    bool PrepareScripts(CProject& project, bool quiet, MissingScripts missing = MissingScripts::Refuse) override;
     bool CallScriptEvent(CProject& project, ScriptEvent event, const ScriptEventOptions& options = {}) override;
 
 private:
+    /// With `missing`, it gets the files that cannot be loaded, and the others are loaded.
+    bool Load(CProject& project, bool quiet, QStringList* missing);
     bool IsDue(CProject& project, ScriptEvent event);
     void ReloadWhenChanged(CProject& project, ScriptEvent event);
     bool Enqueue(CProject& project, ScriptEvent event, const ScriptEventOptions& options);

@@ -26,6 +26,7 @@
 #include "engine/project/recording/reading/data_file_state.h"
 #include "engine/project/saving/save_manager.h"
 #include "engine/project/scan/scan_devices.h"
+#include "engine/project/scripts/project_scripts.h"
 #include "engine/settings/program/settings.h"
 #include "engine/settings/startup/program_paths.h"
 #include "engine/settings/users/users.h"
@@ -438,6 +439,31 @@ TEST_F(Manager, AProjectThatCannotBeResumedIsTriedAgainAndReported)
     ASSERT_EQ(messages.size(), 5);
     EXPECT_TRUE(messages.front().contains("ADC - 9: DI1"));
     EXPECT_EQ(messages.back(), path);
+}
+
+TEST_F(Manager, AnUnattendedStartLeavesOutAMissingScriptAndNamesIt)
+{
+    struct : ProjectScripts {
+        Connection<ScriptHost> connection{*this};
+        bool HasScriptEngine() override { return true; }
+    } scripts;
+    const QString missing = TestPath("missing.vbs");
+    WriteTestFile(TestPath("scan.vbs"), "a");
+    const QString path = SaveProjectOn(first, "Plant", [&](ProjectSettings& settings) {
+        settings.automation.scripts[ScriptEvent::BeforePrinting] = {.enabled = true, .file = missing};
+        settings.automation.scripts[ScriptEvent::EachScan] = {.enabled = true, .file = TestPath("scan.vbs")};
+    });
+    WriteTestFile(ResumeFile(), path.toLatin1() + "\r\n1,0,0,0\r\n");
+    EXPECT_TRUE(manager.ResumeRunningProjects());
+    const std::shared_ptr<CProject> project = FindLoadedProject(path);
+    ASSERT_TRUE(project && project->IsMeasuring());
+    EXPECT_EQ(project->settings.automation.scripts[ScriptEvent::EachScan].script, "a\r\n");
+    EXPECT_EQ(Messages(MessageKind::ScriptError), QStringList("Plant: Cannot load script: " + missing));
+
+    manager.RemoveProject(*project);
+    ScriptedPrompts user;
+    EXPECT_EQ(manager.Start({project.get()}), StartResult::Failed) << "somebody can see to it";
+    EXPECT_EQ(user.shown, QStringList("Cannot load script:\n" + missing));
 }
 
 TEST_F(Manager, AServicesProjectWhoseDevicesComeLaterThanTheProgramIsStartedThen)
