@@ -13,6 +13,7 @@
 #include "common/strings/stored_text.h"
 #include "common/system/gui_call.h"
 #include "common/time/clock.h"
+#include "engine/acquisition/engine/zel.h"
 #include "engine/acquisition/manager/da_manager.h"
 #include "engine/audit/audit_trail.h"
 #include "engine/devices/commands/command_processor.h"
@@ -31,6 +32,8 @@
 #include "engine/project/model/project.h"
 #include "features/alarms/history/history_changes.h"
 #include "platform/code_page.h"
+
+#include <QCoreApplication>
 
 namespace {
 
@@ -114,13 +117,16 @@ void ImportFile(const QString& file, int device)
     import.FileDone(file, wasImported);
 }
 
+/// After its command, so that those of others have their turn while devices are silent.
 void StartProjectList(const MainFrameCommandInfo& command)
 {
-    const QStringList lines = command.text1.split(u'\n');
-    TheDAManager().StartProjectList({.path = lines.first(),
-                                     .mode = static_cast<ProjectListMode>(command.value),
-                                     .remoteClient = Connected<RemoteServer>().ZServFindClient(command.client),
-                                     .user = lines.size() > 2 ? ActingUser{lines[1], lines[2]} : ActingUser{}});
+    PostToGuiThread(*QCoreApplication::instance(), [command] {
+        const QStringList lines = command.text1.split(u'\n');
+        TheDAManager().StartProjectList({.path = lines.first(),
+                                         .mode = static_cast<ProjectListMode>(command.value),
+                                         .remoteClient = Connected<RemoteServer>().ZServFindClient(command.client),
+                                         .user = lines.size() > 2 ? ActingUser{lines[1], lines[2]} : ActingUser{}});
+    });
 }
 
 void CloseIdleProjects(const MainFrameCommandInfo& command)
@@ -141,7 +147,8 @@ void DownloadDevice(MainFrameCommandInfo& command)
 
 CommandOutcome ReloadDeviceConfiguration(MainFrameCommandInfo& command)
 {
-    if (ReadServiceStatus().state == ServiceState::Running && LoadDeviceConfiguration())
+    // The devices of a start are known by their places in the table.
+    if (ReadServiceStatus().state == ServiceState::Running && TheEngine().addingCount == 0 && LoadDeviceConfiguration())
         return CommandOutcome::Done;
     if (std::ranges::count(TheCommandQueue().Commands(), command.code, &MainFrameCommandInfo::code) > 1)
         return CommandOutcome::Done;

@@ -7,6 +7,8 @@
 #include "common/log/message_log.h"
 #include "common/log/service_message.h"
 #include "common/numbers/number_scanner.h"
+#include "common/time/clock.h"
+#include "engine/acquisition/engine/device_tests.h"
 #include "engine/acquisition/engine/project_control.h"
 #include "engine/acquisition/manager/da_manager.h"
 #include "engine/acquisition/manager/manager_windows.h"
@@ -35,6 +37,7 @@
 #include <QScopeGuard>
 
 #include <algorithm>
+#include <chrono>
 #include <map>
 
 namespace {
@@ -95,8 +98,28 @@ ConfigurationChanges KeepNewerSettings(CProject& project, CProject& received, co
     return {};
 }
 
+/// For the starts that are in the queue.
+std::map<QUuid, DeviceTests> startTests;
+
+/// Commands of others have their turn meanwhile.
+bool AwaitsDevices(CProject& project, MainFrameCommandInfo& command)
+{
+    using namespace std::chrono_literals;
+    if (command.code != MF_CMD_START_PROJECT || project.IsMeasuring() || project.IsRemoteView())
+        return false;
+    const bool isNew = !startTests.contains(command.projectGuid);
+    if (isNew)
+        startTests.emplace(command.projectGuid, BeginDeviceTests(project));
+    if (startTests.at(command.projectGuid).Wait(isNew ? 300ms : 0ms))
+        return false;
+    constexpr double LookSeconds = 0.1;
+    command.dueTime = GetLocalTimeSeconds() + LookSeconds;
+    return true;
+}
+
 void StartProject(CProject& project, Command command)
 {
+    const auto tests = startTests.extract(command.projectGuid);
     CollectedMessages().clear();
     ClearMessageLog();
     SetMessageLogging(true);
@@ -114,8 +137,10 @@ void StartProject(CProject& project, Command command)
             project.autoFiles.intervalSeconds = interval;
     }
     project.remote.requestedRemotely = command.client != RemoteRequester::None;
-    const StartResult result = TheDAManager().Start(
-        {.project = &project, .windows = Flags<StartWindowOption>::FromRaw(command.value), .options = options});
+    const StartResult result = TheDAManager().Start({.project = &project,
+                                                     .windows = Flags<StartWindowOption>::FromRaw(command.value),
+                                                     .options = options,
+                                                     .tests = tests ? &tests.mapped() : nullptr});
     project.remote.requestedRemotely = false;
     SetMessageLogging(false);
     QString messages = CollectedMessages().isEmpty() ? QString() : CollectedMessages() + '\n';
@@ -276,6 +301,7 @@ void SendDeviceUpdates(CProject& project, Command)
 /// Of a client whose project has been closed meanwhile.
 void AnswerWithoutProject(Command command)
 {
+    startTests.erase(command.projectGuid);
     if (command.code == MF_CMD_START_PROJECT || command.code == MF_CMD_REMOTE_TEST) {
         ReplyToClient(command, ZCLIENT_MSG_START_RESULT, static_cast<int>(StartResult::Refused), NotOpenHere);
     } else if (command.code == MF_CMD_REMOTE_STOP) {
@@ -311,7 +337,10 @@ std::optional<CommandOutcome> RunProjectCommand(MainFrameCommandInfo& command)
     const auto handler = Handlers.find(command.code);
     if (handler == Handlers.end())
         return std::nullopt;
-    if (const std::shared_ptr<CProject> project = FindProjectDocument(command.projectGuid))
+    const std::shared_ptr<CProject> project = FindProjectDocument(command.projectGuid);
+    if (project && AwaitsDevices(*project, command))
+        return CommandOutcome::Retry;
+    if (project)
         handler->second(*project, command);
     else
         AnswerWithoutProject(command);

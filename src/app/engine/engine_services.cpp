@@ -5,6 +5,7 @@
 #include "engine/acquisition/alarms/alarm_action_queue.h"
 #include "engine/acquisition/alarms/alarm_backup.h"
 #include "engine/acquisition/engine/device_control.h"
+#include "engine/acquisition/engine/device_tests.h"
 #include "engine/acquisition/engine/engine_control.h"
 #include "engine/acquisition/engine/project_control.h"
 #include "engine/acquisition/gaps/gap_threads.h"
@@ -88,6 +89,7 @@ bool EngineServices::Stop()
     for (const auto& project : *projects)
         RemoveProject(*project, true);
     ReleaseDevices();
+    BreakOffAllDeviceTests();
 
     m_parts->measurementThread.reset();
     TheAlarmActionQueue().Stop();

@@ -7,3 +7,12 @@
 QString LastDeviceError();
 void SetLastDeviceError(const QString& text);
 void ClearLastDeviceError();
+
+/// While it lives, the calling thread has an error of its own, which no other sees.
+class OwnDeviceError {
+public:
+    OwnDeviceError();
+    ~OwnDeviceError();
+    OwnDeviceError(const OwnDeviceError&) = delete;
+    OwnDeviceError& operator=(const OwnDeviceError&) = delete;
+};

@@ -19,6 +19,9 @@ OpenState SuspendOnline(int index);
 /// False when the request only went to the service.
 bool ResumeDevice(int index);
 
+/// Whether the two take turns: on one serial line or GPIB, or behind one network connection.
+bool ShareInterface(int index, int other);
+
 /// Prepares the devices that run without a project.
 void InitAutoRunDevices(int index = AllDevices);
 /// Gives back to local operation the devices that run without a project, or one device unless a project scans it.

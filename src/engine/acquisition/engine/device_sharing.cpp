@@ -33,8 +33,9 @@ bool SharesInterface(const DeviceInterfaceData& device, const DeviceInterfaceDat
         return false;
     if (IsSerialInterface(device.interfaceType))
         return device.address == other.address;
+    // At another port it has a connection of its own.
     if (device.interfaceType == InterfaceType::ETHERNET)
-        return device.netAddress.compare(other.netAddress, Qt::CaseInsensitive) == 0;
+        return device.address == other.address && device.netAddress.compare(other.netAddress, Qt::CaseInsensitive) == 0;
     return device.interfaceType == InterfaceType::GPIB;
 }
 
@@ -65,6 +66,11 @@ OpenState SuspendInService(int index)
 }
 
 } // namespace
+
+bool ShareInterface(int index, int other)
+{
+    return SharesInterface(GetDevice(index), GetDevice(other));
+}
 
 OpenState SuspendOnline(int index)
 {

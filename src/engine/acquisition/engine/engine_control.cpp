@@ -80,9 +80,9 @@ void EngineControl::ComputeDeviceSampleRate(CProject& project)
     UpdateExternalControl();
 }
 
-bool EngineControl::TestProjectDevices(CProject& project, std::span<const int> deviceIndexes)
+bool EngineControl::TestProjectDevices(CProject&, std::span<const int> deviceIndexes)
 {
-    return ::TestProjectDevices(project, false, {}, deviceIndexes) == StartResult::Started;
+    return TestAddedDevices(deviceIndexes) == StartResult::Started;
 }
 
 DeviceInfoResult EngineControl::ReadDeviceInfo(int deviceIndex, bool silent, MessageWindow* progress)

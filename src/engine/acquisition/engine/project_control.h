@@ -8,15 +8,24 @@
 #include <span>
 
 class CProject;
+class DeviceTests;
 
 /// Checks and opens the project's devices, appends it to the running projects and, unless it waits for its batch or
-/// its start input, begins its recording. With `unattended` nobody is asked.
-StartResult AddProject(CProject& project, bool unattended, StartOptions options = {});
+/// its start input, begins its recording. With `unattended` nobody is asked. `tests` may have asked its devices
+/// already.
+StartResult AddProject(CProject& project, bool unattended, StartOptions options = {},
+                       const DeviceTests* tests = nullptr);
 
-/// Tests the given devices, or else the project's scan devices. Those that do not answer are suspended, if the user or
-/// the settings allow it. `StartResult::Started` when all can be used.
+/// Begins the tests that the project's start needs.
+DeviceTests BeginDeviceTests(CProject& project);
+
+/// Tests the project's scan devices. Those that do not answer are suspended, if the user or the settings allow it.
+/// `StartResult::Started` when all can be used. The program goes on meanwhile. With `tests` it does not wait: a device
+/// whose own is still under way counts as silent.
 StartResult TestProjectDevices(CProject& project, bool unattended, StartOptions options,
-                               std::span<const int> deviceIndexes = {});
+                               const DeviceTests* tests = nullptr);
+/// The same for the devices that a running project gets. Nothing else happens meanwhile.
+StartResult TestAddedDevices(std::span<const int> devices);
 
 /// For a project among the running ones. With `waitForStart` it takes no scan yet.
 void BeginRecording(CProject& project, bool waitForStart = false);

@@ -301,7 +301,7 @@ void RenewOutputs(const CProject& project)
 
 } // namespace
 
-StartResult AddProject(CProject& project, bool unattended, StartOptions options)
+StartResult AddProject(CProject& project, bool unattended, StartOptions options, const DeviceTests* tests)
 {
     AssertGuiThread();
     const StartMark mark(project);
@@ -333,7 +333,8 @@ StartResult AddProject(CProject& project, bool unattended, StartOptions options)
     InitScanDevices(project);
     if (!CheckDeviceSettings(project))
         return StartResult::Failed;
-    if (const StartResult tested = TestProjectDevices(project, unattended, options); tested != StartResult::Started)
+    if (const StartResult tested = TestProjectDevices(project, unattended, options, tests);
+        tested != StartResult::Started)
         return tested;
 
     ResetMathStates(project);

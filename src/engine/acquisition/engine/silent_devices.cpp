@@ -8,8 +8,10 @@
 #include "common/log/log.h"
 #include "common/log/message_log.h"
 #include "common/log/service_message.h"
+#include "common/painted_waits.h"
 #include "common/system/program_state.h"
 #include "common/texts.h"
+#include "engine/acquisition/engine/device_tests.h"
 #include "engine/acquisition/engine/engine_views.h"
 #include "engine/acquisition/engine/texts.h"
 #include "engine/devices/connection/communication_test.h"
@@ -18,12 +20,19 @@
 #include "engine/devices/table/device_interface_data.h"
 #include "engine/devices/table/device_table.h"
 #include "engine/devices/texts.h"
+#include "engine/project/model/interfaces/project_views.h"
 #include "engine/project/model/project.h"
 #include "engine/project/runtime/start_checks.h"
+#include "engine/project/scan/scan_devices.h"
 #include "engine/settings/messages/messages.h"
 #include "engine/settings/program/settings.h"
+#include "platform/stop_signal.h"
 
+#include <algorithm>
+#include <functional>
 #include <optional>
+
+using namespace std::chrono_literals;
 
 namespace {
 
@@ -35,34 +44,82 @@ bool IsUntested(int index)
     if (index < 0)
         return false;
     const DeviceInterfaceData& device = GetDevice(index);
-    return device.engineRunMark == PollState::Unused && !device.inUse && device.suspendAtStart == SuspendMode::Running;
+    return device.engineRunMark == PollState::Unused && !device.inUse && !device.testFree &&
+           device.suspendAtStart == SuspendMode::Running;
 }
 
-/// Nothing when the user has broken the test off.
-std::optional<std::vector<int>> FindSilentDevices(std::span<const int> indexes, bool logFailures)
+/// False when the user or the end of the program has broken the start off.
+bool Await(const DeviceTests& tests)
+{
+    // Most devices answer at once. Another start that begins meanwhile would have to end first.
+    if (tests.Wait(500ms))
+        return true;
+    const PaintedWaits::Interruption interruption;
+    BusyWindow progress(text::TestingDeviceConnection, 0, BusyFlag::Modal);
+    while (!tests.Wait(20ms)) {
+        if (platform::IsStopRequested() || Connected<ProjectViews>().IsShuttingDown() ||
+            (IsControlKeyDown() && IsShiftKeyDown() && IsAltKeyDown()))
+            return false;
+        // What has not answered by then is silent.
+        if (!progress.Update(0)) {
+            tests.BreakOff();
+            tests.Wait(1s);
+            return true;
+        }
+    }
+    return true;
+}
+
+std::vector<int> NoteSilentDevices(std::vector<int> indexes, bool logFailures, const std::function<bool(int)>& answers)
+{
+    QString reasons;
+    std::erase_if(indexes, [&](int index) {
+        if (answers(index))
+            return true;
+        const QString& name = GetDevice(index).name;
+        WriteTrace(name, "TestDevice failed");
+        reasons += Format("%s: %s\n", name, text::DeviceNotReady);
+        if (logFailures)
+            AddDeviceMessage(MessageKind::DeviceNotReady, {}, index);
+        return false;
+    });
+    if (!indexes.empty())
+        SetLastDeviceError(reasons);
+    return indexes;
+}
+
+/// While a running project gets them, it must stay as it is.
+std::vector<int> FindSilentDevices(const std::vector<int>& indexes)
 {
     const WaitCursor cursor;
     MessageWindow progress(text::ZelkServiceMessage, text::TestingDeviceConnection);
-    std::vector<int> silent;
-    QString reasons;
-    for (const int index : indexes) {
-        if (!IsUntested(index))
-            continue;
-        const DeviceInterfaceData& device = GetDevice(index);
-        progress.SetText(Format("%s\n%s", text::TestingDeviceConnection, device.name));
-        if (IsControlKeyDown() && IsShiftKeyDown() && IsAltKeyDown())
+    return NoteSilentDevices(indexes, false, [&progress](int index) {
+        progress.SetText(Format("%s\n%s", text::TestingDeviceConnection, GetDevice(index).name));
+        return CheckDeviceCommunication(index);
+    });
+}
+
+/// Nothing when the start has been broken off.
+std::optional<std::vector<int>> FindSilentDevices(const std::vector<int>& indexes, bool logFailures,
+                                                  const DeviceTests* tests)
+{
+    std::optional<DeviceTests> newTests;
+    if (!tests || !std::ranges::all_of(indexes, [tests](int index) { return tests->Include(index); })) {
+        tests = &newTests.emplace(indexes);
+        if (!Await(*tests))
             return std::nullopt;
-        if (device.testFree || CheckDeviceCommunication(index))
-            continue;
-        WriteTrace(device.name, "TestDevice failed");
-        reasons += Format("%s: %s\n", device.name, text::DeviceNotReady);
-        if (logFailures)
-            AddDeviceMessage(MessageKind::DeviceNotReady, {}, index);
-        silent.push_back(index);
     }
-    if (!silent.empty())
-        SetLastDeviceError(reasons);
-    return silent;
+    return NoteSilentDevices(indexes, logFailures, [tests](int index) { return tests->HasAnswered(index); });
+}
+
+std::vector<int> UntestedDevices(const CProject& project)
+{
+    std::vector<int> indexes;
+    for (const ScanDeviceEntry& entry : project.scanDevices) {
+        if (IsUntested(entry.deviceIndex))
+            indexes.push_back(entry.deviceIndex);
+    }
+    return indexes;
 }
 
 StartResult ListForRemoteCaller(std::span<const int> silent)
@@ -106,30 +163,42 @@ StartResult SuspendSilentDevices(std::span<const int> silent, bool unattended, S
     return StartResult::Started;
 }
 
-} // namespace
-
-StartResult TestProjectDevices(CProject& project, bool unattended, StartOptions options,
-                               std::span<const int> deviceIndexes)
+StartResult DealWithSilentDevices(std::span<const int> silent, bool unattended, StartOptions options)
 {
-    WriteTrace("ZEL_AP1");
-    std::vector<int> indexes(deviceIndexes.begin(), deviceIndexes.end());
-    if (indexes.empty()) {
-        for (const ScanDeviceEntry& entry : project.scanDevices)
-            indexes.push_back(entry.deviceIndex);
-    }
-
-    const auto silent = FindSilentDevices(indexes, unattended && !options.Has(StartOption::Silent));
-    if (!silent)
-        return StartResult::Cancelled;
-    if (silent->empty())
+    if (silent.empty())
         return StartResult::Started;
     if (options.Has(StartOption::RemoteRequest))
-        return ListForRemoteCaller(*silent);
+        return ListForRemoteCaller(silent);
 
     // While there are retries left, a question would only keep the other projects waiting.
     const bool isQuiet = unattended || options.Has(StartOption::SuspendOnlyWithConsent);
     const bool asksUser = !isQuiet && !options.Has(StartOption::NeverSuspend) && !IsServiceMode();
-    if (asksUser && !AskForConsent(*silent))
+    if (asksUser && !AskForConsent(silent))
         return StartResult::Cancelled;
-    return SuspendSilentDevices(*silent, isQuiet, options, asksUser);
+    return SuspendSilentDevices(silent, isQuiet, options, asksUser);
+}
+
+} // namespace
+
+DeviceTests BeginDeviceTests(CProject& project)
+{
+    if (!project.IsMeasuring())
+        InitScanDevices(project);
+    return DeviceTests(UntestedDevices(project));
+}
+
+StartResult TestProjectDevices(CProject& project, bool unattended, StartOptions options, const DeviceTests* tests)
+{
+    WriteTrace("ZEL_AP1");
+    const auto silent =
+        FindSilentDevices(UntestedDevices(project), unattended && !options.Has(StartOption::Silent), tests);
+    return silent ? DealWithSilentDevices(*silent, unattended, options) : StartResult::Cancelled;
+}
+
+StartResult TestAddedDevices(std::span<const int> devices)
+{
+    WriteTrace("ZEL_AP1");
+    std::vector<int> indexes(devices.begin(), devices.end());
+    std::erase_if(indexes, [](int index) { return !IsUntested(index); });
+    return DealWithSilentDevices(FindSilentDevices(indexes), false, {});
 }

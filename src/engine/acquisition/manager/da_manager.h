@@ -12,6 +12,7 @@
 #include <vector>
 
 class CProject;
+class DeviceTests;
 
 enum class StartWindowOption : unsigned {
     Ask = 0x1,       ///< the start dialog, with its choice of windows
@@ -23,6 +24,7 @@ struct DAStartRequest {
     Flags<StartWindowOption> windows = {};
     bool unattended = false;
     StartOptions options = {};
+    const DeviceTests* tests = nullptr; ///< those that have been begun for this start
 };
 
 /// Remote clients and queued commands carry the number.
@@ -48,6 +50,7 @@ struct ResumedProject {
     bool isListed = false;                ///< by the project list for that start: it begins anew
     bool lacksDevices = false;            ///< it is open, but its devices do not answer yet
     std::weak_ptr<CProject> project = {}; ///< the open one then
+    std::shared_ptr<DeviceTests> tests = {};
 };
 
 /// The data-acquisition manager: the one way into measurement for an open project, for project lists, and for the
@@ -103,6 +106,7 @@ private:
     class Resumption;
 
     void StartListed(const std::vector<ResumedProject>& projects);
+    void AskLateDevices();
     void StartWithLateDevices();
 
     std::atomic<bool> m_resuming = false;

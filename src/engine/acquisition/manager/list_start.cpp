@@ -118,21 +118,32 @@ public:
     {
         std::vector<Entry> waiting;
         for (const ProjectListInfo& info : list.entries)
-            waiting.push_back({info.path});
+            waiting.push_back({.path = info.path});
 
+        const auto start = [this](Entry& entry) {
+            entry.done = !IsStopped() && Start(*entry.project, entry);
+            FlushTraceBuffer(true);
+        };
         do {
             for (Entry& entry : waiting) {
                 if (!IsStopped())
-                    entry.done = Handle(entry);
+                    entry.done = Load(entry);
                 FlushTraceBuffer(true);
+                for (Entry& loaded : waiting) {
+                    if (loaded.TakeTurn({}, true))
+                        start(loaded);
+                }
             }
+            const bool later = IsServiceMode() && m_request.autostart;
+            if (!IsStopped() && !StartInTurn(waiting, m_rounds.DevicePatience(later), start))
+                m_stopped = true;
             std::erase_if(waiting, [](const Entry& entry) { return entry.done; });
         } while (!waiting.empty() && !IsStopped() && WillRetry() && m_rounds.WaitForNext());
         return !m_failed && std::ranges::none_of(waiting, &Entry::lacksRight);
     }
 
 private:
-    struct Entry {
+    struct Entry : TestedStart {
         QString path;
         bool done = false;
         bool lacksRight = false;
@@ -152,8 +163,8 @@ private:
         AddDeviceMessage(kind, path);
     }
 
-    /// False when the entry stays for the next round.
-    bool Handle(Entry& entry)
+    /// Opens the project and, when it is to start, begins the tests of its devices. True when that was all.
+    bool Load(Entry& entry)
     {
         const bool starts = m_request.mode != ProjectListMode::Load;
         if (starts) {
@@ -184,30 +195,39 @@ private:
         TellClient(m_request, {.projectGuid = project->settings.guid,
                                .value = ProgressReport,
                                .text = ToStoredText(GetFileBaseName(project->files.path))});
-        return !starts || Start(*project, entry.path);
+        if (!starts)
+            return true;
+        UnsuspendDevices(*project);
+        entry.project = project;
+        entry.Prepare();
+        return false;
     }
 
-    bool Start(CProject& project, const QString& path)
+    /// False when the entry stays for the next round.
+    bool Start(CProject& project, const Entry& entry)
     {
+        // By somebody else, while its devices were tested.
+        if (project.IsMeasuring())
+            return true;
         if (IsServiceMode()) {
             Connected<DAManagerWindows>().SetServiceStatusText(
                 Format("%d\nStart: %s", m_request.autostart ? ServiceAutostarting : ServiceStartingList,
                        GetFileBaseName(project.files.path)));
         }
-        UnsuspendDevices(project);
         project.remote.requestedRemotely = m_request.remoteClient != RemoteServer::NoClient;
         const StartOptions options =
             m_rounds.Options() | StartOptions{StartOption::MarkSuspended, StartOption::LogSuspended};
-        const StartResult result = m_manager.Start({.project = &project, .unattended = true, .options = options});
+        const StartResult result =
+            m_manager.Start({.project = &project, .unattended = true, .options = options, .tests = &*entry.tests});
         project.remote.requestedRemotely = false;
 
         if (result < StartResult::Started) {
             m_stopped = result == StartResult::Cancelled;
             if (m_stopped || !WillRetry())
-                Fail(MessageKind::ProjectStartError, path);
+                Fail(MessageKind::ProjectStartError, entry.path);
             if (IsServiceMode() && m_request.autostart && !WillRetry() && result == StartResult::Refused)
                 m_manager.AwaitProject(
-                    {.path = path, .isListed = true, .lacksDevices = true, .project = project.weak_from_this()});
+                    {.path = entry.path, .isListed = true, .lacksDevices = true, .project = project.weak_from_this()});
             return false;
         }
         Audit(AuditAction::MeasurementStarted, project);

@@ -323,7 +323,7 @@ StartResult AddPreparedProject(CProject& project, const DAStartRequest& request)
         if (!IsPositive(prepared))
             return prepared;
     }
-    const StartResult result = AddProject(project, request.unattended, request.options);
+    const StartResult result = AddProject(project, request.unattended, request.options, request.tests);
     if (result == StartResult::Failed && (request.unattended || request.options.Has(StartOption::Silent)))
         LogFailure(project);
     if (!IsPositive(result))

@@ -15,6 +15,7 @@
 #include "common/strings/stored_text.h"
 #include "common/system/program_state.h"
 #include "common/time/clock.h"
+#include "engine/acquisition/engine/device_tests.h"
 #include "engine/acquisition/engine/engine_views.h"
 #include "engine/acquisition/engine/project_control.h"
 #include "engine/acquisition/engine/scan_rules.h"
@@ -100,14 +101,17 @@ void WriteResumeFile(const RunningProjectList& projects, const std::vector<Resum
         WriteLogLine("Cannot write " + ResumeFilePath());
 }
 
-/// Asked first, as a start runs the project's preparation script. The main tick may look in the middle of a download.
-bool LacksDevices(CProject& project, StartOptions options)
+/// The main tick may look in the middle of a download.
+bool IsAnyDeviceServed(CProject& project)
 {
-    if (project.IsMeasuring())
-        return false;
     InitScanDevices(project);
-    return std::ranges::any_of(ScanDeviceIndexes(project), IsBeingServed) ||
-           TestProjectDevices(project, true, options) == StartResult::Refused;
+    return std::ranges::any_of(ScanDeviceIndexes(project), IsBeingServed);
+}
+
+/// Asked first, as a start runs the project's preparation script.
+bool LacksDevices(CProject& project, StartOptions options, const DeviceTests& tests)
+{
+    return IsAnyDeviceServed(project) || TestProjectDevices(project, true, options, &tests) == StartResult::Refused;
 }
 
 bool ConfirmResumption(bool restartingItself)
@@ -134,12 +138,11 @@ public:
         while (!m_waiting.empty()) {
             m_rounds.ShowProgress(Name(), ProgressColour);
             PumpPendingMessages();
-            for (auto entry = m_waiting.begin(); entry != m_waiting.end();) {
-                entry->result = Start(*entry);
-                const bool staysWaiting = entry->result == StartResult::Refused || entry->result == StartResult::Failed;
-                entry = staysWaiting ? entry + 1 : m_waiting.erase(entry);
-            }
-            if (m_waiting.empty() || !WaitUnlessPaused(RestBetweenRoundsSeconds) || !m_rounds.WaitForNext())
+            std::ranges::for_each(m_waiting, &AutoStartInfo::Prepare);
+            const bool goesOn = StartInTurn(m_waiting, m_rounds.DevicePatience(IsServiceMode()),
+                                            [this](AutoStartInfo& entry) { entry.result = Start(entry); });
+            std::erase_if(m_waiting, std::not_fn(&AutoStartInfo::IsLeft));
+            if (!goesOn || m_waiting.empty() || !WaitUnlessPaused(RestBetweenRoundsSeconds) || !m_rounds.WaitForNext())
                 break;
         }
         ForgetReportedSuspensions();
@@ -155,10 +158,11 @@ public:
     }
 
 private:
-    struct AutoStartInfo {
-        std::shared_ptr<CProject> project;
+    struct AutoStartInfo : TestedStart {
         bool wasPolling = true;
         StartResult result = StartResult::Refused;
+
+        bool IsLeft() const { return result == StartResult::Refused || result == StartResult::Failed; }
     };
 
     QString Name() const { return m_manager.IsRestartingItself() ? "SmartQuitStartup" : "Autostart"; }
@@ -193,7 +197,7 @@ private:
         if (project) {
             if (!m_manager.IsRestartingItself())
                 UnsuspendDevices(*project);
-            m_waiting.push_back({project, wasPolling});
+            m_waiting.push_back({{.project = project}, wasPolling});
         } else {
             AddDeviceMessage(MessageKind::ProjectLoadError, path);
         }
@@ -208,8 +212,10 @@ private:
         Connected<DAManagerWindows>().SetServiceStatusText(
             Format("%d\n%s: %s", ServiceAutostarting, Name(), GetFileBaseName(project.files.path)));
 
-        DAStartRequest request{.project = &project, .unattended = m_loaded, .options = m_rounds.Options()};
-        request.windows.Assign(StartWindowOption::OpenTrend, m_manager.IsResuming() && m_waiting.size() == 1);
+        DAStartRequest request{
+            .project = &project, .unattended = m_loaded, .options = m_rounds.Options(), .tests = &*entry.tests};
+        request.windows.Assign(StartWindowOption::OpenTrend,
+                               m_manager.IsResuming() && std::ranges::count_if(m_waiting, &AutoStartInfo::IsLeft) == 1);
         request.options.Set(StartOption::MarkSuspended);
         request.options.Assign(StartOption::LogSuspended, !m_manager.IsRestartingItself());
         request.options.Assign(StartOption::WaitForStart, !entry.wasPolling);
@@ -294,6 +300,21 @@ void DAManager::AwaitProject(const ResumedProject& project)
         m_awaitedProjects.push_back(project);
 }
 
+void DAManager::AskLateDevices()
+{
+    const std::scoped_lock lock(m_resumeFileLock);
+    for (ResumedProject& entry : m_awaitedProjects) {
+        const std::shared_ptr<CProject> project = entry.project.lock();
+        if (entry.lacksDevices && !entry.tests && project && !project->IsMeasuring() && !IsAnyDeviceServed(*project))
+            entry.tests = std::make_shared<DeviceTests>(BeginDeviceTests(*project));
+    }
+    // Most devices answer at once.
+    for (const ResumedProject& entry : m_awaitedProjects) {
+        if (entry.tests && !entry.tests->Wait(std::chrono::milliseconds(100)))
+            return;
+    }
+}
+
 void DAManager::StartWithLateDevices()
 {
     std::unique_lock lock(m_resumeFileLock);
@@ -306,13 +327,23 @@ void DAManager::StartWithLateDevices()
         options.Assign(StartOption::WaitForStart, !entry.wasPolling);
         // Whoever has closed it meanwhile does not want it any more.
         const std::shared_ptr<CProject> project = entry.project.lock();
-        if (project && LacksDevices(*project, options))
+        if (project && (!entry.tests || !entry.tests->AreDone()))
+            continue;
+        lock.lock();
+        for (ResumedProject& awaited : m_awaitedProjects) {
+            if (awaited.path == entry.path)
+                awaited.tests.reset();
+        }
+        lock.unlock();
+        if (project && !project->IsMeasuring() && LacksDevices(*project, options, *entry.tests))
             continue;
         m_resuming = !entry.isListed;
         // Or a series would not go on in its last file, but might replace its first one.
         std::optional<SeveralStarts> unattended(std::in_place, m_loadingProjects);
         const StartResult result =
-            project ? Start({.project = project.get(), .unattended = true, .options = options}) : StartResult::Failed;
+            project
+                ? Start({.project = project.get(), .unattended = true, .options = options, .tests = entry.tests.get()})
+                : StartResult::Failed;
         unattended.reset();
         m_resuming = false;
         if (result == StartResult::Refused || result == StartResult::AlreadyRunning)
@@ -330,13 +361,15 @@ void DAManager::StartWithLateDevices()
 void DAManager::StartAwaitedProjects()
 {
     constexpr double LookSeconds = 60;
-    if (IsStartingUnattended() || GetPerformanceSeconds() - m_lastLookForAwaited < LookSeconds)
+    if (IsStartingUnattended())
         return;
-    const double start = m_lastLookForAwaited = GetPerformanceSeconds();
+    const bool isLookDue = GetPerformanceSeconds() - m_lastLookForAwaited >= LookSeconds;
+    if (isLookDue)
+        AskLateDevices();
     StartWithLateDevices();
-    // Each silent device takes its time-out, in which the service answers nobody.
-    constexpr double RestFactor = 10;
-    m_lastLookForAwaited = start + RestFactor * (GetPerformanceSeconds() - start);
+    if (!isLookDue)
+        return;
+    m_lastLookForAwaited = GetPerformanceSeconds();
     if (!TheDeviceManagerSettings().projectMultiMode && !ProjectDocuments().empty())
         return;
     std::unique_lock lock(m_resumeFileLock);

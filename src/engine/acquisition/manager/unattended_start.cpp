@@ -5,6 +5,7 @@
 #include "common/texts.h"
 #include "common/time/clock.h"
 #include "engine/acquisition/engine/engine_views.h"
+#include "engine/acquisition/engine/project_control.h"
 #include "engine/acquisition/manager/manager_windows.h"
 #include "engine/acquisition/manager/texts.h"
 #include "engine/devices/table/device_table.h"
@@ -18,12 +19,27 @@
 #include "engine/settings/startup/startup_settings.h"
 #include "platform/stop_signal.h"
 
+#include <limits>
+#include <utility>
+
 namespace {
 
 constexpr int WaitStepMilliseconds = 10;
 constexpr double BarUpdateDelaySeconds = 0.1;
 
 } // namespace
+
+void TestedStart::Prepare()
+{
+    isDue = true;
+    if (!tests || tests->AreDone())
+        tests = BeginDeviceTests(*project);
+}
+
+bool TestedStart::TakeTurn(std::chrono::milliseconds longest, bool hasPatience)
+{
+    return isDue && (tests->Wait(longest) || !hasPatience) && std::exchange(isDue, false);
+}
 
 SeveralStarts::SeveralStarts(std::atomic<bool>& loadingProjects) : m_loadingProjects(loadingProjects)
 {
@@ -44,6 +60,12 @@ RetryRounds::RetryRounds() : m_delays(Startup()->autostartRetryDelays) {}
 StartOptions RetryRounds::Options() const
 {
     return HasRetriesLeft() ? StartOptions{StartOption::Silent, StartOption::SuspendOnlyWithConsent} : StartOptions();
+}
+
+double RetryRounds::DevicePatience(bool later) const
+{
+    constexpr double PatienceSeconds = 5;
+    return later || HasRetriesLeft() ? PatienceSeconds : std::numeric_limits<double>::infinity();
 }
 
 void RetryRounds::ShowProgress(const QString& name, unsigned colour) const
@@ -67,7 +89,7 @@ bool IsPausePressed()
 bool WaitUnlessPaused(double seconds)
 {
     for (const double end = GetPerformanceSeconds() + seconds; GetPerformanceSeconds() < end;) {
-        if (IsPausePressed() || platform::IsStopRequested())
+        if (IsPausePressed() || platform::IsStopRequested() || Connected<ProjectViews>().IsShuttingDown())
             return false;
         SleepMilliseconds(WaitStepMilliseconds);
     }

@@ -420,7 +420,8 @@ TEST_F(Polling, BorrowingADeviceTakesThoseOnItsInterfaceToo)
         int secondAddress;
         bool shared;
     } cases[] = {{COMPORT, COMPORT, 1, true}, {COMPORT, COMPORT, 2, false},  {COMPORT, RS232A, 1, false},
-                 {GPIB, GPIB, 2, true},       {ETHERNET, ETHERNET, 2, true}, {USB, USB, 1, false}};
+                 {GPIB, GPIB, 2, true},       {ETHERNET, ETHERNET, 1, true}, {ETHERNET, ETHERNET, 2, false},
+                 {USB, USB, 1, false}};
     DeviceInterfaceData& other = engine.devices.AddScripted().Record();
     meter.Record().netAddress = "meter";
     other.netAddress = "METER";

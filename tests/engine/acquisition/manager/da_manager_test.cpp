@@ -33,6 +33,7 @@
 #include "platform/stop_signal.h"
 #include "support/logged_in_user.h"
 #include "support/logged_messages.h"
+#include "support/peers.h"
 #include "support/scanning_project.h"
 #include "support/scripted_prompts.h"
 #include "support/test_clock.h"
@@ -439,6 +440,43 @@ TEST_F(Manager, AProjectThatCannotBeResumedIsTriedAgainAndReported)
     ASSERT_EQ(messages.size(), 5);
     EXPECT_TRUE(messages.front().contains("ADC - 9: DI1"));
     EXPECT_EQ(messages.back(), path);
+}
+
+TEST_F(Manager, ASilentDeviceHoldsUpOnlyItsOwnProject)
+{
+    const QString silent = SaveProjectOn(first, "Silent");
+    const QString healthy = SaveProjectOn(second, "Healthy");
+    std::atomic<int> testedBesideAnother = 0;
+    first.On(DEV_CMD_TEST_DEVICE, [&](const DriverCall&) {
+        testedBesideAnother += Eventually([] { return TheEngine().GetProjectCount() == 1; });
+        return DEV_STATUS_CONTINUE;
+    });
+    EXPECT_TRUE(StartList({{silent}, {healthy}}, ProjectListMode::Start));
+    EXPECT_EQ(testedBesideAnother, 1);
+    EXPECT_EQ(TheEngine().GetProjectCount(), 2);
+
+    for (const QString& path : {silent, healthy})
+        manager.RemoveProject(*FindLoadedProject(path));
+    WriteTestFile(ResumeFile(), (silent + "\r\n1,0,0,0\r\n" + healthy + "\r\n1,0,0,0\r\n").toLatin1());
+    EXPECT_TRUE(manager.ResumeRunningProjects());
+    EXPECT_EQ(testedBesideAnother, 2);
+    EXPECT_EQ(TheEngine().GetProjectCount(), 2);
+}
+
+TEST_F(Manager, WhileADeviceIsSilentAtAStartTheProgramGoesOn)
+{
+    struct : ScriptedPrompts {
+        std::atomic<int> pumped = 0;
+        PumpResult PumpEvents() override
+        {
+            ++pumped;
+            return {};
+        }
+    } user;
+    first.On(DEV_CMD_TEST_DEVICE, [&](const DriverCall&) {
+        return Eventually([&] { return user.pumped > 0; }) ? DEV_STATUS_CONTINUE : DEV_STATUS_ERROR;
+    });
+    EXPECT_EQ(manager.Start({MakeProjectOn(first).get()}), StartResult::Started);
 }
 
 TEST_F(Manager, AnUnattendedStartLeavesOutAMissingScriptAndNamesIt)
