@@ -44,6 +44,7 @@
 #include "engine/settings/users/users.h"
 #include "features/scripting/script_languages.h"
 #include "features/scripting/script_runner.h"
+#include "platform/drive_calls.h"
 #include "platform/shared_text_block.h"
 #include "support/audit_lines.h"
 #include "support/logged_in_user.h"
@@ -132,6 +133,22 @@ TEST_F(Core, OnlyWhatAUserHereAsksForOpensABox)
     EXPECT_EQ(CollectedMessages(), "Project cannot be read!");
     Run(open);
     EXPECT_EQ(user.shown, QStringList{"Project cannot be read!"});
+}
+
+TEST_F(Core, AProjectOnASilentDriveIsGivenUpAndStaysAmongTheRecentFiles)
+{
+    ASSERT_TRUE(QDir().mkpath(program.example.Path("far")));
+    const QString path = CopyOfProject("far/Far.pro");
+    AddToRecentFileList(path);
+    std::promise<void> answer;
+    platform::StandInForDrive(
+        program.example.Path("far"), [answered = answer.get_future().share()] { answered.wait(); },
+        std::chrono::milliseconds(300));
+    ScriptedPrompts user;
+    EXPECT_EQ(OpenDocumentFile(path), nullptr);
+    EXPECT_EQ(user.shown, QStringList("The drive does not answer:\n" + path));
+    EXPECT_TRUE(RecentFiles().contains(path));
+    answer.set_value();
 }
 
 TEST_F(Core, QueuedCommandsStopStartCloseAndOpenAndPassOverAProjectThatIsGone)

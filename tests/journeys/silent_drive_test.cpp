@@ -143,4 +143,21 @@ TEST_F(SilentDriveOfAService, CostsNoOtherFileAScanAndDelaysNoStop)
     }
 }
 
+TEST_F(SilentDriveOfAService, KeepsOnlyItsOwnProjectFromStarting)
+{
+    const QString folder = TestPath("drive");
+    Drive drive(folder);
+    if (!drive.IsMounted())
+        GTEST_SKIP() << "needs the right to mount";
+    AddProject(folder + "/Remote.pro", [](CProject&) {});
+    drive.Signal(SIGSTOP);
+    ChildProcess service(ProgramFolderOfBuild() + "/zelk", {"--ini", example.keyFile, "-SERVICE"});
+    EXPECT_TRUE(Eventually([&] { return !example.Data().isEmpty(); }));
+    EXPECT_TRUE(Eventually([&] { return ReadTestFile(example.Path("#devmsg.bin")).contains("Remote.pro"); }));
+
+    drive.Signal(SIGCONT);
+    EXPECT_TRUE(Eventually([&] { return !drive.Content("Remote.dat").isEmpty(); })) << "a look each minute";
+    EXPECT_EQ(service.Terminate(), 0);
+}
+
 } // namespace

@@ -5,6 +5,7 @@
 #include "common/brief_notes.h"
 #include "common/connector.h"
 #include "common/files/files.h"
+#include "common/files/lost_drives.h"
 #include "common/files/paths.h"
 #include "common/format.h"
 #include "common/log/guarded.h"
@@ -87,8 +88,6 @@ void TellClient(const ProjectListRequest& request, const RemotePayload& payload)
 /// The list makes the audit record itself, in the name of whoever asked for it.
 std::shared_ptr<CProject> OpenWithoutAudit(const QString& path)
 {
-    if (!FileExists(path))
-        return nullptr;
     ProjectOpenInfo info;
     info.path = path;
     info.audit = OpenAudit::Suppress;
@@ -119,6 +118,9 @@ public:
         std::vector<Entry> waiting;
         for (const ProjectListInfo& info : list.entries)
             waiting.push_back({.path = info.path});
+
+        // A drive that does not answer keeps only its own projects waiting.
+        std::ranges::stable_partition(waiting, [](const Entry& entry) { return IsAnswering(entry.path); });
 
         const auto start = [this](Entry& entry) {
             entry.done = !IsStopped() && Start(*entry.project, entry);
@@ -178,11 +180,12 @@ private:
         if (project && project->IsMeasuring())
             return true;
         const bool wasOpen = project != nullptr;
-        if (!wasOpen)
+        const bool isThere = wasOpen || (IsAnswering(entry.path) && FileExists(entry.path));
+        if (!wasOpen && isThere)
             project = OpenWithoutAudit(entry.path);
         if (!project) {
             Fail(MessageKind::ProjectLoadError, entry.path);
-            if (m_request.autostart && m_request.mode != ProjectListMode::Load && !FileExists(entry.path))
+            if (m_request.autostart && m_request.mode != ProjectListMode::Load && !isThere)
                 m_manager.AwaitProject({.path = entry.path, .isListed = true});
             return true;
         }

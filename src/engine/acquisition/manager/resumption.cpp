@@ -6,6 +6,7 @@
 #include "common/connector.h"
 #include "common/files/file_content.h"
 #include "common/files/files.h"
+#include "common/files/lost_drives.h"
 #include "common/files/paths.h"
 #include "common/files/text_cursor.h"
 #include "common/format.h"
@@ -68,6 +69,11 @@ QString ResumePathOf(const CProject& project)
     const QString path = project.files.path;
     const QString home = project.settings.home.path;
     return !home.isEmpty() && !FileExists(path) ? home : path;
+}
+
+bool IsThere(const QString& path)
+{
+    return IsAnswering(path) && FileExists(path);
 }
 
 std::vector<ResumedProject> ReadResumeFile()
@@ -167,14 +173,17 @@ private:
 
     QString Name() const { return m_manager.IsRestartingItself() ? "SmartQuitStartup" : "Autostart"; }
 
-    void LoadProjects(const std::vector<ResumedProject>& projects)
+    void LoadProjects(std::vector<ResumedProject> projects)
     {
+        // A drive that does not answer keeps only its own projects waiting.
+        std::ranges::stable_partition(projects,
+                                      [](const ResumedProject& project) { return IsAnswering(project.path); });
         for (const ResumedProject& project : projects) {
             if (!IsServiceMode() && IsPausePressed() && HasFullAccess())
                 return;
             if (m_manager.m_resumeExclusions.contains(project.path, Qt::CaseInsensitive))
                 continue;
-            if (!FileExists(project.path)) {
+            if (!IsThere(project.path)) {
                 AddDeviceMessage(MessageKind::ProjectLoadError, project.path);
                 m_manager.AwaitProject(project);
             } else if (TestProjectOpen(project.path, true) != ProjectOpenState::Measuring) {
@@ -376,7 +385,7 @@ void DAManager::StartAwaitedProjects()
     std::vector<ResumedProject> found = m_awaitedProjects;
     lock.unlock();
     std::erase_if(found, [](const ResumedProject& project) {
-        return project.lacksDevices || !FileExists(project.path) ||
+        return project.lacksDevices || !IsThere(project.path) ||
                (project.isListed && !CheckUserRight(Right::StartMeasurement));
     });
     if (found.empty())

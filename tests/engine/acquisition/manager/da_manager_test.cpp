@@ -30,6 +30,7 @@
 #include "engine/settings/program/settings.h"
 #include "engine/settings/startup/program_paths.h"
 #include "engine/settings/users/users.h"
+#include "platform/drive_calls.h"
 #include "platform/stop_signal.h"
 #include "support/logged_in_user.h"
 #include "support/logged_messages.h"
@@ -461,6 +462,40 @@ TEST_F(Manager, ASilentDeviceHoldsUpOnlyItsOwnProject)
     EXPECT_TRUE(manager.ResumeRunningProjects());
     EXPECT_EQ(testedBesideAnother, 2);
     EXPECT_EQ(TheEngine().GetProjectCount(), 2);
+}
+
+TEST_F(Manager, AProjectOnADriveThatHangsIsReportedAndFollowsTheOthers)
+{
+    const QString healthy = SaveProjectOn(second, "Healthy");
+    const QString path = SaveProjectOn(first, "Far");
+    ASSERT_TRUE(QDir().mkdir(TestPath("far")));
+    const QString far = TestPath("far/Far.pro");
+    ASSERT_TRUE(QFile::rename(path, far));
+    std::atomic<bool> hangs = true;
+    const auto answer = [&hangs] {
+        hangs = false;
+        hangs.notify_all();
+    };
+    const auto atEnd = qScopeGuard(answer);
+    platform::StandInForDrive(TestPath("far"), [&hangs] { hangs.wait(true); });
+    ASSERT_TRUE((ProjectList{{{far}, {healthy}}, TestPath("All.prl")}.Save()));
+    const auto startsList = [&] {
+        return manager.StartProjectList(
+            {.path = TestPath("All.prl"), .mode = ProjectListMode::StartWithRetries, .autostart = true});
+    };
+    EXPECT_FALSE(startsList());
+    EXPECT_EQ(TheEngine().GetProjectCount(), 1);
+    EXPECT_EQ(Messages(MessageKind::ProjectLoadError), QStringList(far));
+    clock.Advance(61);
+    manager.StartAwaitedProjects();
+    EXPECT_EQ(TheEngine().GetProjectCount(), 1);
+
+    answer();
+    EXPECT_TRUE(Eventually([&] {
+        clock.Advance(61);
+        manager.StartAwaitedProjects();
+        return TheEngine().GetProjectCount() == 2;
+    }));
 }
 
 TEST_F(Manager, WhileADeviceIsSilentAtAStartTheProgramGoesOn)
