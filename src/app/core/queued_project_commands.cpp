@@ -23,6 +23,7 @@
 #include "engine/project/lifecycle/project_lookup.h"
 #include "engine/project/math/math_preparation.h"
 #include "engine/project/model/channels/channel_renumbering.h"
+#include "engine/project/model/interfaces/measurement_control.h"
 #include "engine/project/model/interfaces/project_views.h"
 #include "engine/project/model/interfaces/window_layouts.h"
 #include "engine/project/model/project.h"
@@ -176,6 +177,8 @@ void BeginOnTrigger(CProject& project, Command command)
 {
     if (!project.IsMeasuring())
         return;
+    // Locked, or what was counted while it waited would end the measurement in between.
+    const ProjectLock lock(project);
     if (command.param2 != 0)
         CheckTriggers(project, TriggerKind::Stop);
     BeginRecording(project);

@@ -15,6 +15,7 @@
 #include "engine/project/model/project.h"
 #include "engine/project/model/project_locks.h"
 #include "engine/project/model/state/scan_history.h"
+#include "engine/project/runtime/triggers.h"
 
 #include <algorithm>
 #include <bit>
@@ -462,7 +463,7 @@ void AlarmPass::Publish()
 
 void CheckChannelAlarms(CProject& project, TimeValue scanTime, std::span<std::uint8_t> values)
 {
-    if (project.run.triggerState == TriggerState::WaitingForStart || project.run.jobs.Has(ProjectJob::DiscardScan))
+    if (IsBeforeTriggeredStart(project) || project.run.jobs.Has(ProjectJob::DiscardScan))
         return;
     AlarmPass pass(project, scanTime);
     pass.Evaluate(values);

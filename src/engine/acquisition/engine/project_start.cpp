@@ -377,6 +377,7 @@ void BeginRecording(CProject& project, bool waitForStart)
 
     // A scan that is still under way belongs to the time before the start.
     run.state.Clear({RunState::ScanArmed, RunState::ScanInProgress, RunState::ExternalStartPassed, RunState::Paused});
+    run.startTimeUtc = 0; // the wait for a start input or trigger does not count
     SetMStartTime(project);
     // A recording that begins again, as by a trigger, goes on with them: what they have reported is not to come again.
     if (run.scheduledStart == 0) {
@@ -396,8 +397,7 @@ void BeginRecording(CProject& project, bool waitForStart)
 
     if (ContinuesEarlierRun(project))
         RecoverOnlineRecoveryParameters(project);
-    else
-        SaveOnlineRecoveryParameters(project);
+    SaveOnlineRecoveryParameters(project);
     BeginMeans(project);
     project.recording.unsavedFlags = {};
     for (Channel& channel : project.channels) {

@@ -21,6 +21,7 @@
 #include "engine/project/queues/command_queue.h"
 #include "engine/project/runtime/outputs.h"
 #include "engine/project/runtime/scheduled_jobs.h"
+#include "engine/project/runtime/triggers.h"
 #include "engine/project/scan/scan_devices.h"
 #include "engine/project/scan/time_base.h"
 
@@ -112,6 +113,7 @@ bool WatchStartTime(CProject& project, TimeValue clock)
     }
     if (run.state.Has(RunState::WaitingForStartTime)) {
         MarkStep(PassStep::StartTime);
+        run.startTimeUtc = 0;
         SetMStartTime(project);
         run.scheduledStart = run.startTime;
         ResetSchedules(project, run.scheduledStart, true);
@@ -122,6 +124,13 @@ bool WatchStartTime(CProject& project, TimeValue clock)
     return true;
 }
 
+/// The scans that wait for the start trigger do not count.
+bool AreScansReached(const CProject& project)
+{
+    const int scans = project.batch.linked ? project.run.fileScanCount : project.run.scanCount;
+    return !IsBeforeTriggeredStart(project) && project.settings.autoStopScans.IsReached(scans);
+}
+
 bool IsStopDue(CProject& project, TimeValue clock)
 {
     const ProjectSettings& settings = project.settings;
@@ -129,9 +138,9 @@ bool IsStopDue(CProject& project, TimeValue clock)
     const bool requested = run.requests.Has(ScanRequest::Stop) && run.requests.Take(ScanRequest::Stop);
     const bool timeReached = settings.autoStop.enabled && clock > settings.autoStop.time;
     const bool durationOver = settings.autoStopDuration.enabled && run.startTimeUtc != 0 &&
+                              !IsBeforeTriggeredStart(project) &&
                               GetTimeSecondsUtc() - run.startTimeUtc > settings.autoStopDuration.Seconds();
-    const int scans = project.batch.linked ? run.fileScanCount : run.scanCount;
-    return requested || timeReached || durationOver || settings.autoStopScans.IsReached(scans);
+    return requested || timeReached || durationOver || AreScansReached(project);
 }
 
 /// False when the project may not scan: it is not armed, has yet to start, or is to stop.
@@ -167,9 +176,11 @@ struct DueScan {
     std::optional<TimeValue> time = {};
 };
 
+/// The start trigger is looked for at its own interval, whatever the time.
 bool IsClockAligned(const CProject& project, double period)
 {
-    return project.settings.timeSync.enabled && !IsTestOrReferenceRun(project) && period >= 1;
+    return project.settings.timeSync.enabled && !IsTestOrReferenceRun(project) && period >= 1 &&
+           project.run.triggerState != TriggerState::WaitingForStart;
 }
 
 bool IsSeekingGrid(const CProject& project)
@@ -295,8 +306,7 @@ bool HasTriggerMoreRecords(const CProject& project)
 TimeValue NextStopTest(const CProject& project, TimeValue clock)
 {
     const ProjectSettings& settings = project.settings;
-    const int scans = project.batch.linked ? project.run.fileScanCount : project.run.scanCount;
-    if (project.run.requests.Has(ScanRequest::Stop) || settings.autoStopScans.IsReached(scans))
+    if (project.run.requests.Has(ScanRequest::Stop) || AreScansReached(project))
         return clock;
     TimeValue next = settings.autoStop.enabled ? settings.autoStop.time : Never;
     if (settings.autoStopDuration.enabled) // counted in whole seconds

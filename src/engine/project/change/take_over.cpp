@@ -38,6 +38,7 @@
 #include "engine/project/runtime/outputs.h"
 #include "engine/project/runtime/runtime_support.h"
 #include "engine/project/runtime/scheduled_jobs.h"
+#include "engine/project/runtime/triggers.h"
 #include "engine/project/saving/save_manager.h"
 #include "engine/project/scan/history_buffers.h"
 #include "engine/project/scan/scan_devices.h"
@@ -373,6 +374,7 @@ void ExchangeConfiguration(CProject& project, const CProject& source, ChannelLis
 
     FindMissingAlarmOutput(project);
     FindInputsAndTrigger(project);
+    ArmAddedTriggers(project);
     SetReductionTimeBase(project);
     PresetIntervalClass(project);
     if (!sameBuffers)

@@ -72,6 +72,20 @@ TriggerState CheckTriggers(CProject& project, TriggerKind kind)
     return state;
 }
 
+void ArmAddedTriggers(CProject& project)
+{
+    const bool records = !project.run.kind.HasAny({RunKind::Test, RunKind::Reference}) &&
+                         (!project.batch.linked || !project.batch.batchName.isEmpty());
+    if (records && project.run.triggerState == TriggerState::None && HasTrigger(project, TriggerKind::Stop))
+        project.run.triggerState = TriggerState::WaitingForStop;
+}
+
+bool IsBeforeTriggeredStart(const CProject& project)
+{
+    const TriggerState state = project.run.triggerState;
+    return state == TriggerState::WaitingForStart || (state == TriggerState::Fired && project.run.triggeredStart);
+}
+
 bool CheckStartStopTriggers(CProject& project, bool forceStart)
 {
     const TriggerState state = project.run.triggerState;
@@ -88,8 +102,7 @@ bool CheckStartStopTriggers(CProject& project, bool forceStart)
     if (fired == triggers.end() && !startsWithoutCondition)
         return false;
 
-    if (start)
-        project.run.triggeredStart = true;
+    project.run.triggeredStart = start;
     PostTriggerCommand(project, kind, startsWithoutCondition ? nullptr : &*fired);
     return true;
 }

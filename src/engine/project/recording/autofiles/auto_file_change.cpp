@@ -30,6 +30,7 @@
 #include "engine/project/recording/writing/save_data.h"
 #include "engine/project/runtime/printouts.h"
 #include "engine/project/runtime/scheduled_jobs.h"
+#include "engine/project/runtime/triggers.h"
 #include "engine/project/saving/save_manager.h"
 #include "engine/project/scan/daf_buffers.h"
 #include "engine/project/thermal/image_file_names.h"
@@ -378,6 +379,38 @@ bool ChangeFile(CProject& project, TimeValue now, bool followUp)
     return goesOn;
 }
 
+/// False for the first scan of a recording whose file has nothing yet. While it waited for its start, that file may
+/// have come to its end.
+bool HasBegunFile(const CProject& project)
+{
+    if (project.run.scanCount != 1)
+        return true;
+    const QString path = project.files.onlineDataFile;
+    const std::scoped_lock lock(AutoFileListLock());
+    return std::ranges::any_of(project.autoFiles.list, [&](const AFInfo& file) {
+        return (file.scanCount > 0 || file.fileSize > 0 || file.lastTime > file.firstTime) &&
+               IsSamePath(file.path, path);
+    });
+}
+
+/// Begins with this scan what should have begun at the start.
+bool BeginLate(CProject& project, TimeValue now)
+{
+    AutoFileState& files = project.autoFiles;
+    if (project.settings.autoFile.mode == AutoFileMode::Extended) {
+        // The file bears no time in its name, so it needs no other one.
+        files.lastChangeTime = WholeSeconds(now);
+        project.run.jobs.Clear(ProjectJob::ChangeAutoFile);
+        return false;
+    }
+    {
+        const QString path = project.files.onlineDataFile;
+        const std::scoped_lock lock(AutoFileListLock());
+        std::erase_if(files.list, [&](const AFInfo& file) { return IsSamePath(file.path, path); });
+    }
+    return ChangeFile(project, now, false);
+}
+
 } // namespace
 
 bool CheckAutoFile(CProject& project, bool followUp)
@@ -389,7 +422,7 @@ bool CheckAutoFile(CProject& project, bool followUp)
         return false;
     }
     if (!run.kind.Has(RunKind::AutoFileActive) || run.kind.HasAny({RunKind::Reference, RunKind::Test}) ||
-        run.triggerState == TriggerState::WaitingForStart)
+        IsBeforeTriggeredStart(project))
         return false;
     const TimeValue now = run.scanTime;
     const auto testTriggers = [&] {
@@ -400,7 +433,7 @@ bool CheckAutoFile(CProject& project, bool followUp)
     if (!Guarded("CProject::CheckAutoFile1", testTriggers) || !run.jobs.Has(ProjectJob::ChangeAutoFile))
         return false;
     try {
-        return ChangeFile(project, now, followUp);
+        return HasBegunFile(project) ? ChangeFile(project, now, followUp) : BeginLate(project, now);
     } catch (...) {
         static std::atomic_flag logged;
         if (!logged.test_and_set())
