@@ -20,6 +20,7 @@
 #include "engine/project/events/channel_event_edit.h"
 #include "engine/project/file/file_names.h"
 #include "engine/project/file/old_second_copy.h"
+#include "engine/project/file/online_recovery.h"
 #include "engine/project/file/project_file.h"
 #include "engine/project/math/math_preparation.h"
 #include "engine/project/model/channels/channel_renumbering.h"
@@ -411,6 +412,9 @@ StartResult ChangeRunningProject(CProject& project, CProject& configuration, Tak
     RenameSecondCopies(project, renamed);
     if (*followed == TakeMath::Yes)
         RestoreComputedHistory(project);
+    // A power cut must not bring the former stop time back.
+    if (project.IsMeasuring())
+        SaveOnlineRecoveryParameters(project);
     // The measurement goes on while the user is asked about a file that cannot be written.
     if (hasDeviceData)
         SaveConfiguration(project, true);

@@ -3,6 +3,8 @@
 #include "common/files/crc_trailer.h"
 #include "common/files/file_content.h"
 #include "common/log/guarded.h"
+#include "common/time/clock.h"
+#include "common/time/time_zone.h"
 #include "engine/project/dataops/data_operations.h"
 #include "engine/project/file/file_names.h"
 #include "engine/project/file/sections/section_reader.h"
@@ -10,6 +12,7 @@
 #include "engine/project/model/project.h"
 #include "engine/project/model/project_locks.h"
 #include "engine/project/model/state/auto_file_state.h"
+#include "engine/project/model/state/recorded_data.h"
 
 #include <algorithm>
 #include <span>
@@ -23,6 +26,7 @@ constexpr char AlarmPrintsKey[] = "\001!APS";
 constexpr char ReportsKey[] = "\001!RRS";
 constexpr char TriggersKey[] = "\001!TRIGGER";
 constexpr char AutoStopKey[] = "\001!AUTOSTOP";
+constexpr char MeasuredSinceKey[] = "\001!MEASUREDSINCE";
 constexpr char ReuploadKey[] = "\001!REUPLOAD";
 constexpr char RecordsKey[] = "\001!ERECORDS";
 
@@ -107,9 +111,25 @@ QByteArray FormatRecoveryText(const CProject& project)
         out.Fields(trigger.fired, Reserved{1});
     out.Raw(AutoStopKey);
     out.Fields(Fixed{project.settings.autoStop.time}, Reserved{2});
+    if (project.run.startTimeUtc != 0) {
+        out.Raw(MeasuredSinceKey);
+        out.Fields(Fixed{project.run.startTimeUtc}, Reserved{2});
+    }
     WriteReuploads(out, project.remote);
     WriteWaitingRecords(out, project.autoFiles);
     return out.TakeBytes();
+}
+
+/// What was measured before an interruption counts for the stop after a duration. The interruption does not.
+void AddMeasuredTime(CProject& project, double startUtc)
+{
+    std::unique_lock lock(DataFileLock());
+    const TimeValue last = std::max(project.recorded.totalRange.last, project.recorded.fileRange.last);
+    lock.unlock();
+    const double now = GetTimeSecondsUtc();
+    const double measured = std::min(RemoveTimeZoneShift(last), now) - startUtc;
+    if (startUtc > 0 && measured > 0)
+        project.run.startTimeUtc = now - measured;
 }
 
 std::optional<SectionReader> AfterKey(QByteArrayView text, QByteArrayView key)
@@ -163,6 +183,11 @@ void ReadRecoveryText(QByteArrayView text, CProject& project)
     }
     if (auto in = AfterKey(text, AutoStopKey))
         in->Fields(project.settings.autoStop.time);
+    if (auto in = AfterKey(text, MeasuredSinceKey)) {
+        double start = 0;
+        in->Fields(start);
+        AddMeasuredTime(project, start);
+    }
     if (auto in = AfterKey(text, ReuploadKey)) {
         TimeRange sql, cloud;
         in->Fields(sql.first, sql.last, cloud.first, cloud.last);

@@ -11,6 +11,7 @@
 #include "engine/project/change/project_copy.h"
 #include "engine/project/change/take_over.h"
 #include "engine/project/dataops/deleting/data_deletion.h"
+#include "engine/project/file/online_recovery.h"
 #include "engine/project/math/math_preparation.h"
 #include "engine/project/model/state/project_alarms.h"
 #include "engine/project/model/state/save_target.h"
@@ -141,6 +142,25 @@ TEST_F(RunningChange, TheNewConfigurationHoldsFromTheNextScanAndNoScanIsLost)
     engine.Stop();
     EXPECT_EQ(RecordedValues("Plant~start.dat"), std::vector(5, std::pair(1.0f, 2.0f)));
     EXPECT_EQ(RecordedValues("Plant~2024_12_24.dat"), std::vector(4, std::pair(1.0f, 2.0f)));
+}
+
+TEST_F(RunningChange, AStopTriggerAndAStopTimeHoldAtOnceAndOverAPowerCut)
+{
+    TestClock clock;
+    Start(1);
+    Scan(clock, 2);
+    const TimeValue end = GetLocalTimeSeconds() + 1000;
+    Change([&](CProject& edited) {
+        edited.settings.triggers = {{.threshold = 1, .kind = TriggerKind::Stop}};
+        edited.settings.autoStop = {.enabled = true, .time = end};
+    });
+    const auto restarted = CreateCopy(*project);
+    restarted->settings.autoStop.time = 0;
+    RecoverOnlineRecoveryParameters(*restarted);
+    EXPECT_EQ(restarted->settings.autoStop.time, end);
+    EXPECT_EQ(restarted->run.triggerState, TriggerState::WaitingForStop);
+    Scan(clock, 1);
+    EXPECT_EQ(project->run.triggerState, TriggerState::Fired);
 }
 
 TEST_F(RunningChange, WithoutAutomaticFilesTheNewRecordingIsTheOneThatIsRead)

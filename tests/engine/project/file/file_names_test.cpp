@@ -3,6 +3,7 @@
 #include "common/connector.h"
 #include "common/files/crc_trailer.h"
 #include "common/files/path_substitutions.h"
+#include "common/time/clock.h"
 #include "engine/hooks/remote_client.h"
 #include "engine/project/alarms/alarm_files.h"
 #include "engine/project/dataops/copying/target_choice.h"
@@ -10,6 +11,7 @@
 #include "engine/project/file/online_recovery.h"
 #include "engine/project/file/relocation.h"
 #include "engine/project/model/state/auto_file_state.h"
+#include "engine/project/model/state/recorded_data.h"
 #include "engine/project/recording/autofiles/auto_file_scan.h"
 #include "engine/project/saving/save_manager.h"
 #include "engine/settings/program/settings.h"
@@ -163,6 +165,20 @@ TEST(OnlineRecovery, CarriesSchedulesTriggersAndStopTime)
     EXPECT_TRUE(restarted->settings.triggers[0].fired);
     EXPECT_EQ(restarted->run.triggerState, TriggerState::Fired);
     EXPECT_EQ(restarted->settings.autoStop.time, 1800000000.5);
+}
+
+TEST(OnlineRecovery, TheTimeMeasuredBeforeAnInterruptionCounts)
+{
+    TestClock clock;
+    const auto project = MakeTestProject();
+    project->run.startTimeUtc = GetTimeSecondsUtc();
+    SaveOnlineRecoveryParameters(*project);
+
+    const auto restarted = MakeTestProject();
+    restarted->recorded.totalRange.last = GetLocalTimeSeconds() + 600;
+    clock.Advance(5000);
+    RecoverOnlineRecoveryParameters(*restarted);
+    EXPECT_NEAR(GetTimeSecondsUtc() - restarted->run.startTimeUtc, 600, 1);
 }
 
 TEST(ProjectFiles, AnEventLogThatOnlyTheServerCanDeleteIsLeftToIt)
