@@ -3,6 +3,7 @@
 #include "engine/project/change/project_copy.h"
 #include "engine/project/change/take_over.h"
 #include "engine/project/recording/reading/checkpoints.h"
+#include "engine/project/recording/reading/clock_set_back.h"
 #include "engine/project/recording/reading/consumption.h"
 #include "engine/project/recording/reading/data_file_state.h"
 #include "engine/project/recording/reading/file_commands.h"
@@ -245,6 +246,28 @@ TEST_P(Reading, ReadersFollowARecordingFromOtherThreads)
     if (IsIndexed()) {
         EXPECT_EQ(ReadTestFile(indexFile), Decoder().ExpectedIndex(ReadTestFile(dataFile)));
     }
+}
+
+TEST_P(Reading, AllDataAreThoseFromTheEarliestToTheLatestTimeHoweverFarTheClockWasSetBack)
+{
+    SetScanInterval(*project, 120);
+    Prepare();
+    // By two hours near the beginning of a week, and by nine hours near its end.
+    Record(0, 10);
+    Record(-50, 5000);
+    Record(4680, 70);
+    UpdateDataFileInfo(*project);
+    const TimeRange all = RecordedRange(*project, false);
+    EXPECT_EQ(all.first, Start - 50 * 120);
+    EXPECT_EQ(all.last, Start + 4949 * 120);
+    RecordedDataReader reader(*project);
+    std::int64_t blocks = 0;
+    for (const BlockSpan span : reader.FindSpans(all))
+        blocks += span.end - span.first;
+    EXPECT_EQ(blocks, 5080);
+    const BlockSpan drawn = FindEnclosingBlocks(reader, all);
+    EXPECT_EQ(drawn.first, 0);
+    EXPECT_EQ(drawn.end, 5080);
 }
 
 TEST_P(Reading, CommandsOpenSeekAndStep)

@@ -1,5 +1,6 @@
 #include "engine/project/recording/reading/clock_set_back.h"
 
+#include "engine/project/recording/format/block_search.h"
 #include "engine/project/recording/reading/recorded_data_reader.h"
 #include "engine/project/scan/time_base.h"
 
@@ -34,9 +35,10 @@ TimeRange NarrowDown(Stamp late, Stamp early, const TimeOfBlock& timeOf)
     return {early.time, late.time};
 }
 
-/// The times from and to which the clock went back.
-std::optional<TimeRange> FindRepeatedTimes(BlockSpan within, const TimeOfBlock& timeOf)
+/// The times to and from which the clock went back.
+std::vector<TimeRange> FindRepeatedTimes(BlockSpan within, const TimeOfBlock& timeOf)
 {
+    std::vector<TimeRange> repeated;
     std::optional<Stamp> before;
     for (std::int64_t sample = 0; within.end > within.first && sample <= Samples; ++sample) {
         const std::int64_t number = within.first + (within.end - 1 - within.first) * sample / Samples;
@@ -44,19 +46,36 @@ std::optional<TimeRange> FindRepeatedTimes(BlockSpan within, const TimeOfBlock& 
         if (!time)
             continue;
         if (before && *time < before->time)
-            return NarrowDown(*before, {number, *time}, timeOf);
+            repeated.push_back(NarrowDown(*before, {number, *time}, timeOf));
         before = {number, *time};
     }
-    return std::nullopt;
+    return repeated;
 }
 
-std::optional<TimeRange> FindRepeatedTimes(BlockSpan within, BlockReader& blocks)
+std::vector<TimeRange> FindRepeatedTimes(BlockSpan within, BlockReader& blocks)
 {
     return FindRepeatedTimes(within, [&blocks](std::int64_t number) -> std::optional<TimeValue> {
         const BlockBytes block = blocks.ValidBlock(number);
         const TimeValue time = block.empty() ? 0 : DecodeBlockTime(blocks.Format().indexType, block).time;
-        return time > 0 ? std::optional(time) : std::nullopt;
+        return !block.empty() && IsPlausibleBlockTime(blocks.Format(), time) ? std::optional(time) : std::nullopt;
     });
+}
+
+/// From both ends of the file. A step whose times pass the first or the last one lies no further from that end than it
+/// is long, so the nearer to an end, the closer are the samples.
+std::vector<BlockSpan> SpansToSearch(BlockReader& blocks, TimeRange ends)
+{
+    constexpr std::int64_t Closer = Samples / 2;
+    const std::int64_t count = blocks.Count();
+    std::vector<BlockSpan> spans{{0, blocks.FindTime(ends.first + 2 * RepeatedSeconds)},
+                                 {blocks.FindTime(ends.last - 2 * RepeatedSeconds), count},
+                                 {0, count}};
+    for (std::int64_t length = count; length > Samples;) {
+        length /= Closer;
+        spans.push_back({0, length});
+        spans.push_back({count - length, count});
+    }
+    return spans;
 }
 
 bool IsSetBackNear(RecordedDataReader& reader, TimeValue time)
@@ -72,7 +91,7 @@ bool IsSetBackNear(RecordedDataReader& reader, TimeValue time)
     const auto timeOf = [&reader](std::int64_t number) {
         return reader.SeekBlock(number) ? reader.UpcomingTime() : std::nullopt;
     };
-    return FindRepeatedTimes(near, timeOf).has_value();
+    return !FindRepeatedTimes(near, timeOf).empty();
 }
 
 } // namespace
@@ -83,12 +102,9 @@ TimeRange WidenBySetBacks(const CProject& project, const QString& dataFile, Time
     BlockReader blocks;
     if (!blocks.Open(GetBlockFormat(project, dataFile), dataFile))
         return widened;
-    for (const BlockSpan end : {BlockSpan{0, blocks.FindTime(widened.first + 2 * RepeatedSeconds)},
-                                BlockSpan{blocks.FindTime(widened.last - 2 * RepeatedSeconds), blocks.Count()}}) {
-        // A greater step is a damaged time, or a clock that was plainly wrong.
-        const std::optional<TimeRange> repeated = FindRepeatedTimes(end, blocks);
-        if (repeated && repeated->last - repeated->first <= RepeatedSeconds)
-            widened = {std::min(widened.first, repeated->first), std::max(widened.last, repeated->last)};
+    for (const BlockSpan span : SpansToSearch(blocks, widened)) {
+        for (const TimeRange& repeated : FindRepeatedTimes(span, blocks))
+            widened = {std::min(widened.first, repeated.first), std::max(widened.last, repeated.last)};
     }
     return widened;
 }
@@ -109,7 +125,7 @@ TimeRange FindRecordedTimes(const CProject& project, const RecordedDataReader& r
 std::int64_t FindFirstPass(BlockReader& blocks, TimeValue time)
 {
     const BlockSpan near{blocks.FindTime(time - RepeatedSeconds), blocks.FindTime(time + RepeatedSeconds)};
-    if (!FindRepeatedTimes(near, blocks))
+    if (FindRepeatedTimes(near, blocks).empty())
         return blocks.FindTime(time);
     const BlockSpans later = blocks.FindSpans(time, HUGE_VAL, near);
     return later.empty() ? near.end : later.front().first;

@@ -9,14 +9,14 @@ class BlockReader;
 class CProject;
 class RecordedDataReader;
 
-// Where the end of summer time has set the clock back inside a recording. It is found by a few samples, so a step of
-// only some minutes may go unnoticed. Any thread.
+// Where the clock was set back inside a recording, as by the end of summer time. It is found by a few samples, so a
+// step of only some minutes may go unnoticed. Any thread.
 
 /// So far from a time, the same time may have been recorded again.
 inline constexpr double RepeatedSeconds = SecondsPerHour + SecondsPerMinute;
 
-/// `range`, in order, and widened to the earliest and the latest time of a file whose clock was set back near one of
-/// its ends. The first and the last scan of such a file do not enclose the others.
+/// `range`, in order, and widened to the earliest and the latest time of a file whose clock was set back, however far.
+/// The first and the last scan of such a file may not enclose the others.
 TimeRange WidenBySetBacks(const CProject& project, const QString& dataFile, TimeRange range);
 
 /// The earliest and the latest time of all that the reader reads.
