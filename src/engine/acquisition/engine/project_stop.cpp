@@ -259,6 +259,13 @@ void RunEndActions(CProject& project)
         QueueAlarmPrintout(project, PrintAtStop, LastFileTimes(project));
 }
 
+/// Its stop input has ended it only until the start input comes again.
+bool AwaitsNextStart(const CProject& project)
+{
+    return project.run.state.Has(RunState::StoppedExternally) && project.settings.external.startEnabled &&
+           !project.batch.linked;
+}
+
 void LeaveRunningProjects(CProject& project, bool keepResumeFile)
 {
     {
@@ -269,7 +276,7 @@ void LeaveRunningProjects(CProject& project, bool keepResumeFile)
     UnlockRecording(project);
     EndDeviceMeasurement(project);
     RemoveShadowDevices(project);
-    TheDAManager().UpdateRunningProjects(keepResumeFile);
+    TheDAManager().UpdateRunningProjects(keepResumeFile || AwaitsNextStart(project));
     Connected<WebNotifications>().SetSessionUpdateFlags(WebUpdate::Projects);
     Connected<RemoteServer>().StopOnline(project.settings.guid);
     DeleteDAFields(project);
@@ -284,8 +291,9 @@ void LeaveRunningProjects(CProject& project, bool keepResumeFile)
 
 void WaitForNextExternalStart(CProject& project)
 {
-    if (!project.run.state.Take(RunState::StoppedExternally) || !project.settings.external.startEnabled ||
-        project.batch.linked)
+    const bool awaitsIt = AwaitsNextStart(project);
+    project.run.state.Clear(RunState::StoppedExternally);
+    if (!awaitsIt)
         return;
     project.run.requests.Set(ScanRequest::SkipChannelCheck);
     // Its devices may have been switched off with the machine.

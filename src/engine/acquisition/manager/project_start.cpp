@@ -15,7 +15,10 @@
 #include "common/step_painting.h"
 #include "common/system/program_state.h"
 #include "common/texts.h"
+#include "common/time/clock.h"
+#include "common/time/time_text.h"
 #include "engine/acquisition/engine/project_control.h"
+#include "engine/acquisition/engine/scan_rules.h"
 #include "engine/acquisition/engine/start_mark.h"
 #include "engine/acquisition/manager/manager_windows.h"
 #include "engine/acquisition/manager/texts.h"
@@ -213,6 +216,16 @@ bool IsSeriesExhausted(const CProject& project)
            manager.IsLoadingProjects() && !manager.IsResuming() && !manager.IsRestartingItself();
 }
 
+/// Such a measurement would end before its first scan. One that is resumed may still get what its devices have kept.
+bool HasStopTimePassed(const CProject& project)
+{
+    const ProjectSettings& settings = project.settings;
+    const DAManager& manager = TheDAManager();
+    const TimeValue start = std::max(GetLocalTimeSeconds(), settings.autoStart.enabled ? settings.autoStart.time : 0);
+    return settings.autoStop.enabled && settings.autoStop.time < start && !IsTestOrReferenceRun(project) &&
+           !manager.IsResuming() && !manager.IsRestartingItself();
+}
+
 /// For starts that show nothing.
 void LogFailure(const CProject& project)
 {
@@ -231,6 +244,10 @@ StartResult FailWithTrace(const char* reason)
 StartResult PrepareRecording(CProject& project, StartOptions options)
 {
     const bool silent = options.Has(StartOption::Silent);
+    if (HasStopTimePassed(project))
+        return Refuse(Format("The measurement would end at once, as its stop time is %s.",
+                             FormatDateTime(project.settings.autoStop.time)),
+                      silent);
     TraceMarker(project, "PM16");
     if (!TestWriteAccess(project, silent))
         return StartResult::Refused;

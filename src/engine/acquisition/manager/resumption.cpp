@@ -91,6 +91,14 @@ std::vector<ResumedProject> ReadResumeFile()
     return projects;
 }
 
+bool WasStopped(const QString& path)
+{
+    return std::ranges::any_of(ProjectDocuments(), [&](const std::shared_ptr<CProject>& project) {
+        return !project->IsMeasuring() && project->run.condition.Has(ProjectState::RecordingStopped) &&
+               IsSamePath(ResumePathOf(*project), path);
+    });
+}
+
 void WriteResumeFile(const RunningProjectList& projects, const std::vector<ResumedProject>& awaited)
 {
     QByteArray content;
@@ -105,6 +113,18 @@ void WriteResumeFile(const RunningProjectList& projects, const std::vector<Resum
     }
     if (!WriteWholeFile(ResumeFilePath(), content))
         WriteLogLine("Cannot write " + ResumeFilePath());
+}
+
+/// When nothing runs any more. What could not be resumed this time stays for the next start.
+void ForgetStoppedProjects()
+{
+    std::vector<ResumedProject> projects = ReadResumeFile();
+    if (std::erase_if(projects, [](const ResumedProject& project) { return WasStopped(project.path); }) == 0)
+        return;
+    if (projects.empty())
+        RemoveFile(ResumeFilePath());
+    else
+        WriteResumeFile({}, projects);
 }
 
 /// The main tick may look in the middle of a download.
@@ -245,7 +265,6 @@ void DAManager::UpdateRunningProjects(bool skipFile)
         Connected<EngineViews>().RefreshRunningProjects();
     if (!skipFile && !IsStartingUnattended() && !m_resumptionCutShort) {
         const std::scoped_lock lock(m_resumeFileLock);
-        // After the last project the file stays; an orderly end of the program deletes it.
         if (const auto projects = TheEngine().RunningProjects(); !projects->empty()) {
             // Whoever has started one by hand may stop it for good. A test only shows whether its devices answer.
             std::erase_if(m_awaitedProjects, [&](const ResumedProject& awaited) {
@@ -254,6 +273,8 @@ void DAManager::UpdateRunningProjects(bool skipFile)
                 });
             });
             WriteResumeFile(*projects, m_awaitedProjects);
+        } else {
+            ForgetStoppedProjects();
         }
     }
     if (IsUserInterfaceThread())

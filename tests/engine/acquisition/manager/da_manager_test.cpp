@@ -304,6 +304,10 @@ TEST_F(Manager, ASilentStartLogsWhyItWasRefused)
         {[](CProject& p) { p.settings.autoFile.mode = AutoFileMode::BatchManager; },
          "This project can only be started by the batchmanager!"},
         {[](CProject& p) {
+             p.settings.autoStop = {.enabled = true, .time = MakeTimeValue({.day = 1, .month = 2, .year = 2024})};
+         },
+         "The measurement would end at once, as its stop time is 01.02.2024 00:00:00."},
+        {[](CProject& p) {
              p.settings.triggerDevice = {ScriptedDeviceType, 2};
          },
          "Trigger device not found in any project channel"},
@@ -741,6 +745,21 @@ TEST_F(Manager, AProjectThatIsAwaitedIsRememberedButNotStartedAgainAfterItWasSto
     clock.Advance(61);
     manager.StartAwaitedProjects();
     EXPECT_FALSE(project->IsMeasuring());
+}
+
+TEST_F(Manager, WhatHasEndedIsNotResumedThoughNothingElseRuns)
+{
+    const auto project = OpenProjectDocument(SaveProjectOn(first, "Plant"));
+    ASSERT_EQ(manager.Start({project.get()}), StartResult::Started);
+    const QByteArray running = ReadTestFile(ResumeFile());
+    ASSERT_TRUE(running.contains("Plant.pro"));
+    WriteTestFile(ResumeFile(), running + "Unreachable.pro\r\n1,0,0,0\r\n");
+    manager.RemoveProject(*project);
+    EXPECT_EQ(ReadTestFile(ResumeFile()), "Unreachable.pro\r\n1,0,0,0\r\n");
+
+    ASSERT_EQ(manager.Start({project.get()}), StartResult::Started);
+    manager.RemoveProject(*project);
+    EXPECT_FALSE(QFile::exists(ResumeFile()));
 }
 
 TEST_F(Manager, AProjectOnALateDriveIsResumedNextTimeWhenTheProgramIsStoppedWhileItStarts)
