@@ -54,6 +54,38 @@ TimeValue PlannedTime(const ScheduleEntry& entry, TimeValue now)
     return today <= now ? today : today - SecondsPerDay;
 }
 
+bool IsDayOf(const ScheduleEntry& entry, TimeValue time)
+{
+    if (entry.kind == ScheduleKind::Weekly)
+        return GetWeekdayIndex(time) == entry.day;
+    return entry.kind == ScheduleKind::Daily ||
+           SplitTimeValue(time).day == std::min(entry.day + 1, GetDaysInMonth(time));
+}
+
+/// The fixed points that came while the computer was off. Of hours, the next one reports.
+std::vector<DueReport> TakeMissedReports(ScheduleInfo& schedule, int index, TimeValue now)
+{
+    constexpr std::ptrdiff_t MostReports = 31;
+    constexpr double LongestBreak = 366 * SecondsPerDay;
+    std::vector<DueReport> missed;
+    for (ScheduleEntry& entry : schedule.entries) {
+        if (!entry.enabled || entry.kind == ScheduleKind::Hourly)
+            continue;
+        const TimeValue last = std::max(MakeTimeValue(entry.lastRun), now - LongestBreak);
+        TimeValue point = TruncateToDay(last) + entry.hour * SecondsPerHour + entry.minute * SecondsPerMinute;
+        // One of this minute is due in any case.
+        for (; now - point >= SecondsPerMinute; point += SecondsPerDay) {
+            if (point <= last || !IsDayOf(entry, point))
+                continue;
+            missed.push_back({.index = index, .period = entry.kind, .end = point});
+            entry.lastRun = SplitTimeValue(point);
+        }
+    }
+    std::ranges::sort(missed, {}, &DueReport::end);
+    missed.erase(missed.begin(), missed.end() - std::min(std::ssize(missed), MostReports));
+    return missed;
+}
+
 TimeValue WholeMinute(TimeValue time)
 {
     return std::floor(time / SecondsPerMinute) * SecondsPerMinute;
@@ -91,8 +123,14 @@ std::vector<DueReport> ConsumptionService::TakeDueReports(CProject& project, Tim
     std::vector<DueReport> due;
     for (int index = 0; index < std::ssize(project.settings.reports); ++index) {
         RAReportInfo& report = project.settings.reports[index];
-        const int fired =
-            report.automatic && (report.print || report.writeFile) ? report.schedule.IsDue(now) : ScheduleInfo::NotDue;
+        if (!report.automatic || (!report.print && !report.writeFile))
+            continue;
+        // So does a measurement begin that goes on after an interruption.
+        if (report.schedule.watchedSince == 0) {
+            std::ranges::move(TakeMissedReports(report.schedule, index, now), std::back_inserter(due));
+            report.schedule.watchedSince = now;
+        }
+        const int fired = report.schedule.IsDue(now);
         if (fired == ScheduleInfo::NotDue)
             continue;
         // Reports end at a whole minute, and the next one begins there.

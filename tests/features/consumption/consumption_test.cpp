@@ -25,6 +25,7 @@
 #include <gmock/gmock.h>
 
 using testing::ElementsAre;
+using testing::IsEmpty;
 
 namespace {
 
@@ -305,6 +306,25 @@ TEST_F(Consumption, AReportThatComesLateKeepsItsPeriod)
     EXPECT_EQ(daily[0].end, At(2024, 12, 30, 6));
     entry.kind = ScheduleKind::Hourly;
     EXPECT_EQ(service.TakeDueReports(*project, At(2024, 12, 30, 7, 2)).at(0).end, At(2024, 12, 30, 7));
+}
+
+TEST_F(Consumption, ReportsThatWereDueWhileTheComputerWasOffComeAtTheNextStart)
+{
+    RAReportInfo& report = project->settings.reports.emplace_back(RAReportInfo{.automatic = true, .print = true});
+    ScheduleInfo& schedule = report.schedule;
+    schedule.entries[0] = {.enabled = true, .kind = ScheduleKind::Daily, .hour = 6};
+    schedule.entries[1] = {.enabled = true, .kind = ScheduleKind::Monthly, .day = 30, .hour = 7};
+    const auto endsAt = [&](TimeValue now) {
+        std::vector<TimeValue> ends;
+        for (const DueReport& due : service.TakeDueReports(*project, now))
+            ends.push_back(due.end);
+        return ends;
+    };
+    schedule.Reset(At(2025, 2, 27, 6));
+    schedule.watchedSince = 0; // as after a power cut
+    EXPECT_THAT(endsAt(At(2025, 3, 1, 9)), ElementsAre(At(2025, 2, 28, 6), At(2025, 2, 28, 7), At(2025, 3, 1, 6)));
+    EXPECT_THAT(endsAt(At(2025, 3, 1, 9, 1)), IsEmpty());
+    EXPECT_THAT(endsAt(At(2025, 3, 2, 6)), ElementsAre(At(2025, 3, 2, 6)));
 }
 
 TEST_F(Consumption, TheCostFileIsExactAndChecked)
