@@ -15,6 +15,8 @@
 namespace {
 
 constexpr double LeastJobGrace = 0.25;
+/// Of the interval.
+constexpr double LargestShareOfScan = 0.5;
 constexpr double LongestJobGrace = 10;
 
 constexpr QByteArrayView AwaitReplyMarker = "\033Z";
@@ -28,6 +30,13 @@ void Trace(const DriverCall& call, const char* step)
         WriteTrace(step, call.device.name);
 }
 
+/// How long a poll may wait for what is no reply. Then it ends without one, or a fast project's other devices would
+/// lose scans.
+double LongestWait(const DriverCall& call)
+{
+    return call.device.sampleInterval * LargestShareOfScan;
+}
+
 /// How long polls wait for a job. After that they end at once, or the project's other devices would lose scans. So a
 /// slow measurement waits longer: its next scan may need the same job again.
 double JobGraceSeconds(const DriverCall& call)
@@ -37,7 +46,7 @@ double JobGraceSeconds(const DriverCall& call)
         if (device.inUse)
             interval = std::min<double>(interval, device.sampleInterval);
     }
-    return std::clamp(interval / 4, LeastJobGrace, LongestJobGrace);
+    return std::min(std::clamp(interval / 4, LeastJobGrace, LongestJobGrace), LongestWait(call));
 }
 
 void ClearRecord(const DriverCall& call, int number)
@@ -186,13 +195,17 @@ DeviceStatus SteppedPoll::TakePort(const DriverCall& call)
         const bool awaitsOwner = !call.device.ownsNetLink && !m_missedScans &&
                                  GetDevice(call.device.netOwner).lastStatus != DEV_STATUS_ERROR;
         const bool isPending = selected == OpenResult::Connecting || awaitsOwner;
-        if (m_redialStart && isPending && GetPerformanceSeconds() - *m_redialStart <= call.device.timeout) {
+        const double redialTime = m_redialStart ? GetPerformanceSeconds() - *m_redialStart : 0;
+        if (m_redialStart && isPending && redialTime <= call.device.timeout) {
             call.own.lastStatus = statusBefore; // it has not failed yet
-            return DEV_STATUS_BUSY;
+            // The next poll goes on.
+            return redialTime <= LongestWait(call) ? DEV_STATUS_BUSY : Finish(call, DEV_STATUS_PENDING);
         }
         // The instrument may have ended the connection because it was restarted, and then has its outputs off.
-        if (std::exchange(m_redialStart, {}) && selected == OpenResult::Ok)
+        if (std::exchange(m_redialStart, {}) && selected == OpenResult::Ok) {
             RestoreOutputsBehindLink(call.index);
+            m_missedScans |= redialTime > LongestWait(call);
+        }
         if (selected == OpenResult::Ok) {
             Trace(call, "ReInitInterface OK");
             m_recoveryDue = m_rules.recoveryPause.has_value();

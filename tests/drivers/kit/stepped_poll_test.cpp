@@ -489,6 +489,32 @@ TEST_F(SteppedPolls, LoginAndRecoveryRunBesideThePollsWhichEndMeanwhile)
     EXPECT_EQ(poll.gapsSeen, 1);
 }
 
+TEST_F(SteppedPolls, NeitherANewConnectionNorAJobCostsAFastProjectScansOfItsOtherDevices)
+{
+    const LinePoll& poll = Prepare();
+    device.sampleInterval = 0.1;
+    device.timeout = 5;
+    Answer("a\n", "7\n");
+    EXPECT_EQ(Outcome(), DEV_STATUS_DONE);
+    peer.Disconnect();
+    device.reopenGap = 0.2;
+    EXPECT_EQ(Steps(), DEV_STATUS_BUSY);
+    EXPECT_EQ(Steps(0.06), DEV_STATUS_PENDING);
+    device.pollStep = 0;
+    clock.Advance(0.2);
+    Answer("a\n", "8\n");
+    EXPECT_EQ(Outcome(), DEV_STATUS_DONE);
+    EXPECT_EQ(poll.gapsSeen, 1) << "the scan is to be fetched";
+
+    ASSERT_TRUE(StartDeviceJob(index, [](const DriverCall&, const std::stop_token& stop) {
+        while (!stop.stop_requested())
+            std::this_thread::sleep_for(1ms);
+        return true;
+    }));
+    EXPECT_EQ(Steps(), DEV_STATUS_BUSY);
+    EXPECT_EQ(Steps(0.06), DEV_STATUS_PENDING);
+}
+
 TEST_F(SteppedPolls, TheSetupIsAskedForOnlyWhenNothingElseHasToWait)
 {
     std::atomic<int> asked = 0;

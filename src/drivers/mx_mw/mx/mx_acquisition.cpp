@@ -142,7 +142,7 @@ DeviceStatus MXAcquisition::StartPoll(const DriverCall& call)
     if (IsDeviceJobRunning(call.index)) {
         if (m_activity != Activity::None)
             return Finish(call, DEV_STATUS_ERROR);
-        return Enter(call, Phase::AwaitOtherJob, JobGraceSeconds);
+        return Enter(call, Phase::AwaitOtherJob, std::min<double>(JobGraceSeconds, call.device.sampleInterval / 2));
     }
     m_activity = Activity::None;
     m_mayHaveNewSetup |= call.device.lastStatus == DEV_STATUS_NOT_AVAILABLE;
