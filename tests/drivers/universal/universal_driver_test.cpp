@@ -379,6 +379,29 @@ TEST_F(Universal, AnInstrumentThatIsOffBehindItsConverterHoldsNobodyUp)
     EXPECT_THAT(FinishScan(), ElementsAre(7));
 }
 
+TEST_F(Universal, LogsInAgainBeforeItAsksAnythingBehindAConverter)
+{
+    TcpPeer converter;
+    UseTcp(converter.Port());
+    settings.prepareCommand.text = "LOGIN";
+    settings.testCommand.text = "*IDN?";
+    SetLines({{.type = Send, .text = "MEAS?"}, {.type = Receive}, Value("U", "0")});
+    Prepare();
+    ASSERT_EQ(converter.ReadUntil(), "LOGIN\n");
+    ASSERT_EQ(ReconnectDevice(index), OpenResult::TooEarly);
+    engine.clock.Advance(3);
+
+    const MeasurementThreadMark mark;
+    EXPECT_THAT(Scan(), IsEmpty()) << "connects";
+    converter.Serve([isLoggedIn = false](const QByteArray& request) mutable -> QByteArray {
+        if (request.startsWith("LOGIN"))
+            isLoggedIn = true;
+        return !isLoggedIn ? "" : request.startsWith("MEAS?") ? "7\n" : "Welcome\n";
+    });
+    device.pollStep = 0;
+    EXPECT_THAT(FinishScan(), ElementsAre(7));
+}
+
 TEST_F(Universal, ASeriesIsTheSameHoweverItsRepliesAreSplit)
 {
     PtyPeer& line = UsePty();
