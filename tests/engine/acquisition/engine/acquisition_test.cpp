@@ -1079,6 +1079,29 @@ TEST_F(Acquisition, TheDurationCountsFromTheStartInputAndNoFileEndsBeforeIt)
     EXPECT_THAT(Decode("Plant~2024_12_25.dat"), SizeIs(61));
 }
 
+TEST_F(Acquisition, AfterEachInterruptionItGoesOnForTheRestOfItsDuration)
+{
+    project->settings.autoStopDuration = {.enabled = true, .minutes = 5};
+    ASSERT_TRUE(SaveConfiguration(*project));
+    Start();
+    for (int interruption = 0; interruption < 2; ++interruption) {
+        engine.Run(100);
+        RemoveProject(*project, true);
+        TheSaveManager().Drain();
+        DropProjectDocument(*project);
+        project.reset();
+        engine.clock.Advance(3600);
+        TheDAManager().PresetResumeFlag();
+        ASSERT_TRUE(TheDAManager().ResumeRunningProjects());
+        project = ProjectDocuments().at(0);
+        engine.Pass();
+    }
+    engine.Run(90);
+    EXPECT_TRUE(project->IsMeasuring());
+    engine.Run(20);
+    EXPECT_FALSE(project->IsMeasuring());
+}
+
 TEST_F(Acquisition, GoesOnWhenTheClockIsSetToBeforeItsStartTime)
 {
     project->settings.autoStart = {.enabled = true, .time = begin + 5};
