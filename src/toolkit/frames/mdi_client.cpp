@@ -81,6 +81,10 @@ MDIFrame* CMDIClient::AddFrame(std::unique_ptr<MDIFrame> newFrame, std::optional
     if (!placement && frame->testAttribute(Qt::WA_Moved))
         placement = frame->geometry();
     const bool sized = frame->testAttribute(Qt::WA_Resized);
+    // Only a frame that is in the area already is maximised to its size, and follows it.
+    const bool maximised = frame->isMaximized();
+    if (maximised)
+        frame->setWindowState(frame->windowState() & ~Qt::WindowMaximized);
     const QSize size = sized ? frame->size() : viewport()->size() * 2 / 3;
     if (placement)
         frame->Place(*placement);
@@ -90,7 +94,10 @@ MDIFrame* CMDIClient::AddFrame(std::unique_ptr<MDIFrame> newFrame, std::optional
     addSubWindow(frame, frame->windowFlags());
     if (!frame->isMaximized() && !frame->isMinimized())
         frame->Place(placement.value_or(AwayFromEdges(frame->geometry(), viewport()->size())));
-    frame->show();
+    if (maximised)
+        frame->showMaximized();
+    else
+        frame->show();
     setActiveSubWindow(frame);
     return frame;
 }

@@ -72,6 +72,17 @@ TEST_F(Mdi, FramesSnapToTheGrid)
     EXPECT_EQ(frame.x(), 0);
 }
 
+TEST_F(Mdi, AFrameThatComesMaximisedFillsTheAreaAndFollowsIt)
+{
+    auto made = std::make_unique<MDIFrame>();
+    made->setWindowState(Qt::WindowMaximized);
+    const MDIFrame& frame = *client.AddFrame(std::move(made));
+    EXPECT_EQ(frame.geometry(), client.viewport()->rect());
+    client.resize(500, 400);
+    QApplication::processEvents();
+    EXPECT_EQ(frame.geometry(), QRect(0, 0, 500, 400));
+}
+
 TEST_F(Mdi, ALockedFrameRefusesMoveResizeAndClose)
 {
     MDIFrame& frame = Open();

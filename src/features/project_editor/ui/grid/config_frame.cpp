@@ -19,6 +19,8 @@
 
 #include <QCloseEvent>
 
+#include <algorithm>
+
 namespace {
 
 constexpr CommandId Separator = 0;
@@ -48,6 +50,12 @@ constexpr CommandId ToolBarButtons[] = {
     ConfigCmd::Print,
     ConfigCmd::Help,
 };
+
+/// Snapping may enlarge a frame by a step.
+QRect RoomIn(QSize area)
+{
+    return QRect(QPoint(), area).adjusted(0, 0, -MDIFrame::GridStep, -MDIFrame::GridStep);
+}
 
 } // namespace
 
@@ -142,11 +150,33 @@ void ConfigFrame::TakeStartPlace()
 {
     if (!TheMDIClient())
         return;
-    // Snapping may enlarge the frame by a step.
-    const QRect area = TheMDIClient()->viewport()->rect().adjusted(0, 0, -GridStep, -GridStep);
+    const QRect area = RoomIn(TheMDIClient()->viewport()->size());
     const QRect last = LastSettings()->projectConfigurationWindow.ToQRect();
     const bool remembered =
         Settings()->general.rememberWindowLayouts && !last.isEmpty() && area.contains(last.topLeft());
     Place(remembered ? last & area : area);
     setWindowState(GetActiveChildMaximizeStyle());
+    TheMDIClient()->viewport()->installEventFilter(this);
+}
+
+bool ConfigFrame::eventFilter(QObject* watched, QEvent* event)
+{
+    if (TheMDIClient() && watched == TheMDIClient()->viewport() && event->type() == QEvent::Resize)
+        FollowArea(static_cast<QResizeEvent*>(event)->oldSize());
+    return XMDIFrame::eventFilter(watched, event);
+}
+
+/// Its Save and Cancel buttons are at its lower edge.
+void ConfigFrame::FollowArea(QSize before)
+{
+    if (isMaximized() || isMinimized())
+        return;
+    const QRect room = SnapNewRect(RoomIn(TheMDIClient()->viewport()->size()));
+    QRect place = geometry();
+    if (place == SnapNewRect(RoomIn(before)))
+        place = room;
+    place.setSize(place.size().boundedTo(room.size()));
+    place.moveBottomRight({std::min(place.right(), room.right()), std::min(place.bottom(), room.bottom())});
+    if (place != geometry())
+        Place(place);
 }

@@ -22,10 +22,12 @@ public:
 protected:
     bool CanClose() override;
     void closeEvent(QCloseEvent* event) override;
+    bool eventFilter(QObject* watched, QEvent* event) override;
 
 private:
     void AddToolBar();
     void TakeStartPlace();
+    void FollowArea(QSize before);
 
     std::shared_ptr<ConfigSession> m_session;
     bool m_closedByProgram = false;

@@ -360,6 +360,21 @@ TEST_F(ConfigWindow, AskingWhereDeviceTagsGoCountsAsAChangeOnlyWithAnotherAnswer
     EXPECT_TRUE(project->edit.configModified);
 }
 
+TEST_F(ConfigWindow, ItsButtonsStayInViewWhenTheMainWindowShrinks)
+{
+    Open();
+    const auto resize = [this](int width, int height) {
+        area.resize(width, height);
+        QApplication::processEvents();
+        return frame->geometry();
+    };
+    EXPECT_EQ(resize(800, 400), QRect(0, 0, 796, 396));
+    EXPECT_EQ(resize(1000, 500), QRect(0, 0, 996, 496));
+    frame->Place({300, 100, 600, 350});
+    EXPECT_EQ(resize(1100, 500), QRect(300, 100, 601, 351));
+    EXPECT_EQ(resize(700, 400), QRect(95, 45, 601, 351));
+}
+
 TEST_F(ConfigWindow, SurvivesBeingClosedUnderAnOpenDialog)
 {
     Open();
