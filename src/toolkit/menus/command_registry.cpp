@@ -42,11 +42,14 @@ QString PlainCaption(QString caption)
     return caption.remove('&').remove("...");
 }
 
-void Present(QAction& action, const CommandInfo& info)
+/// An empty caption is the command's own.
+void Present(QAction& action, const CommandInfo& info, const QString& ownCaption = {})
 {
-    action.setText(info.caption);
-    action.setIcon(info.icon);
-    action.setToolTip(info.toolTip.isEmpty() ? PlainCaption(info.caption) : info.toolTip);
+    const QString& caption = ownCaption.isEmpty() ? info.caption : ownCaption;
+    action.setText(caption);
+    if (action.icon().cacheKey() != info.icon.cacheKey())
+        action.setIcon(info.icon);
+    action.setToolTip(info.toolTip.isEmpty() ? PlainCaption(caption) : info.toolTip);
     action.setStatusTip(info.statusTip);
 }
 
@@ -159,12 +162,13 @@ QAction* CommandRegistry::Action(CommandId id)
 QAction* CommandRegistry::CreateAlias(CommandId id, const QString& caption, QObject* parent, const CommandSet* window)
 {
     QAction* action = NewAction(id, parent, window);
-    if (const CommandInfo* info = Find(id))
-        Present(*action, *info);
-    if (!caption.isEmpty()) {
-        action->setText(caption);
-        action->setToolTip(PlainCaption(caption));
-    }
+    const auto present = [this, id, caption, action] {
+        const CommandInfo* info = Find(id);
+        Present(*action, info ? *info : CommandInfo{.id = id}, caption);
+    };
+    present();
+    if (Find(id)) // The command may be defined anew, as those of the user's script buttons are.
+        connect(Action(id), &QAction::changed, action, present);
     UpdateState(*action);
     return action;
 }

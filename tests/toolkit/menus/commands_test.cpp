@@ -3,6 +3,7 @@
 #include "toolkit/menus/command_ids.h"
 #include "toolkit/menus/main_menu.h"
 #include "toolkit/menus/popup_menu.h"
+#include "toolkit/style/icons.h"
 
 #include <QLineEdit>
 #include <QMainWindow>
@@ -105,6 +106,18 @@ TEST(Commands, TheActiveWindowComesFirstAndNoHandlerMeansDisabled)
     commands.Action(Start)->trigger();
     EXPECT_EQ(ran, "window application application ");
     EXPECT_TRUE(commands.Action(Start)->isChecked());
+}
+
+TEST(Commands, FurtherActionsFollowANewDefinition)
+{
+    CommandRegistry& commands = TheCommandRegistry();
+    commands.Define({Start, "Start"});
+    QObject owner;
+    const QAction& alias = *commands.CreateAlias(Start, "&Run script 1", &owner);
+    EXPECT_EQ(alias.toolTip(), "Run script 1");
+    commands.Define({.id = Start, .caption = "Start", .icon = LoadIcon(Icon::Print), .toolTip = "Pump"});
+    EXPECT_EQ(alias.text() + alias.toolTip(), "&Run script 1Pump");
+    EXPECT_EQ(alias.icon().cacheKey(), commands.Action(Start)->icon().cacheKey());
 }
 
 TEST(Commands, HelpInADialogIsThatOfTheWindowUnlessTheApplicationOpenedIt)
