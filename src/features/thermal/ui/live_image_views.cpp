@@ -2,6 +2,7 @@
 
 #include "common/format.h"
 #include "common/numbers/number_scanner.h"
+#include "common/time/time_text.h"
 #include "engine/devices/table/device_table.h"
 #include "engine/devices/table/driver_settings.h"
 #include "engine/project/alarms/current_alarms.h"
@@ -16,6 +17,7 @@
 #include "workbench/main/window_openers.h"
 
 #include <QBoxLayout>
+#include <QLabel>
 
 namespace {
 
@@ -123,15 +125,18 @@ AlarmImageView::AlarmImageView(CProject& project, int device)
     : ThermoView(WindowKind::ThermalAlarm, SettingsOf(device, ThermalViewKind::Alarm), project.shared_from_this()),
       m_project(project), m_device(device)
 {
-    constexpr int ButtonHeight = 30, SideMargin = 20;
+    constexpr int ButtonHeight = 30, SideMargin = 20, BottomMargin = 4;
     Canvas().renderer.frozen = true;
     auto* row = new QWidget;
-    auto* layout = new QHBoxLayout(row);
-    layout->setContentsMargins(SideMargin, SideMargin, SideMargin, SideMargin);
+    auto* layout = new QVBoxLayout(row);
+    layout->setContentsMargins(SideMargin, SideMargin, SideMargin, BottomMargin);
     auto* button = new XButton(text::AcknowledgeThermoAlarm);
     button->setObjectName(QString::number(IdAcknowledge));
     button->setFixedHeight(ButtonHeight);
     layout->addWidget(button);
+    m_time = new QLabel;
+    m_time->setAlignment(Qt::AlignCenter);
+    layout->addWidget(m_time);
     SetContent(row);
     connect(button, &QPushButton::clicked, this, [this] { Acknowledge(); });
     Commands().optionsMenu = {{Configure, "Window configuration"},
@@ -154,6 +159,7 @@ void AlarmImageView::ShowAlarm(int alarmId, TimeValue time, float scaleMin, floa
     if (CopyDeviceUpdateInfo(m_device, camera) && camera.frameBuffer)
         camera.frameBuffer->CopyTo(Canvas().renderer.frame);
     Canvas().renderer.frame.time = time;
+    m_time->setText(FormatDateTime(time));
     Record().scaleMin = scaleMin;
     Record().scaleMax = scaleMax;
     Record().displayFlags.Assign(ThermalDisplayFlag::ScaleGiven, scaleMin != scaleMax);

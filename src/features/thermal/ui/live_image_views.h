@@ -3,6 +3,8 @@
 #include "features/thermal/ui/thermo_view.h"
 #include "toolkit/frames/window_registry.h"
 
+class QLabel;
+
 /// The images of a camera while its project measures. Zones in alarm blink. GUI thread only.
 class ProjectImageView : public ThermoView {
 public:
@@ -41,6 +43,7 @@ private:
 
     CProject& m_project;
     const int m_device;
+    QLabel* m_time; ///< of the image
     int m_alarmId = -1;
 };
 

@@ -1,5 +1,6 @@
 #include "common/connector.h"
 #include "common/system/program_folders.h"
+#include "common/time/time_text.h"
 #include "drivers/dv2d/dv2d_driver.h"
 #include "drivers/ir_demo/ir_demo_driver.h"
 #include "drivers/kit/management/device_editing.h"
@@ -28,6 +29,8 @@
 #include "toolkit/frames/mdi_client.h"
 #include "workbench/main/view_closing.h"
 #include "workbench/main/window_openers.h"
+
+#include <QLabel>
 
 #include <gmock/gmock.h>
 
@@ -413,6 +416,7 @@ TEST_F(ThermalWindows, AlarmsKeepTheirImageUntilTheyAreAcknowledged)
     auto& first = dynamic_cast<AlarmImageView&>(*FindViews(oven.get(), WindowKind::ThermalAlarm).front());
     const std::vector<std::byte> pixels = first.ShownFrame().pixels;
     EXPECT_FALSE(pixels.empty());
+    EXPECT_EQ(first.findChild<QLabel*>()->text(), FormatDateTime(1735000000));
     Scan(*oven, 1);
     first.grab();
     EXPECT_EQ(first.ShownFrame().pixels, pixels);
