@@ -14,6 +14,7 @@
 #include "engine/project/model/project_locks.h"
 #include "engine/project/model/state/project_alarms.h"
 #include "engine/project/model/state/scan_history.h"
+#include "engine/settings/messages/messages.h"
 #include "engine/settings/program/settings.h"
 
 namespace {
@@ -129,6 +130,18 @@ void QueueImage(const CProject& project, const AlarmActionInfo& action, const Al
     TheAlarmActionQueue().Add(std::move(entry), {event.channel->number, event.level, event.alarmId});
 }
 
+void StopMeasurement(CProject& project, const AlarmEvent& event)
+{
+    const bool isStopping =
+        project.run.requests.Has(ScanRequest::Stop) || project.run.state.Has(RunState::StopRequested);
+    project.run.requests.Set(ScanRequest::Stop);
+    if (!isStopping && !project.run.kind.HasAny({RunKind::Reference, RunKind::Test})) // these go on
+        AddDeviceMessage(MessageKind::SystemInformation,
+                         Format("%s: alarm %s of channel %d (%s) has stopped the measurement", ProjectName(project),
+                                FormatAlarmName(*event.channel, event.level), event.channel->number,
+                                event.channel->settings.tag));
+}
+
 } // namespace
 
 AlarmEvent DescribeAlarmEvent(const CProject& project, const Channel& channel, int level, AlarmChange change)
@@ -151,7 +164,7 @@ void QueueAlarmActions(CProject& project, const AlarmEvent& event)
 {
     const AlarmLevelSettings& settings = event.channel->settings.levels[event.level];
     if (settings.flags.Has(ALARM_FLAG_STOP_DAQ))
-        project.run.requests.Set(ScanRequest::Stop);
+        StopMeasurement(project, event);
 
     for (const int index : settings.actions) {
         const AlarmActionInfo& action = project.settings.alarms.Action(index);

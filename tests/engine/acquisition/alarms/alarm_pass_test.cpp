@@ -6,6 +6,7 @@
 #include "common/time/time_zone.h"
 #include "engine/acquisition/alarms/alarm_backup.h"
 #include "engine/acquisition/alarms/online_alarms.h"
+#include "engine/acquisition/messages/message_log.h"
 #include "engine/project/alarms/alarm_file_reader.h"
 #include "engine/project/alarms/sql_alarms.h"
 #include "engine/project/model/state/daf_state.h"
@@ -13,7 +14,7 @@
 #include "support/qt_printers.h"
 #include "support/test_devices.h"
 
-#include <gtest/gtest.h>
+#include <gmock/gmock.h>
 
 #include <numeric>
 #include <thread>
@@ -280,6 +281,8 @@ TEST(AlarmPass, DeviceAlarmPriorityAndRequests)
     EXPECT_EQ(rig.project->alarms.alarmChannelCount, 1);
     EXPECT_TRUE(rig.project->run.jobs.Has(ProjectJob::ChangeAutoFile));
     EXPECT_TRUE(rig.project->run.requests.Has(ScanRequest::Stop));
+    EXPECT_THAT(TheMessageLog().Messages().back().text.toStdString(),
+                testing::EndsWith(": alarm H1 of channel 1 (Tag 1) has stopped the measurement"));
 }
 
 TEST(AlarmPass, TestRunProducesOnlyWhatWasChosen)
