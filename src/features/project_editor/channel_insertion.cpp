@@ -200,8 +200,11 @@ void DeleteChannels(ConfigSession& session)
             doomed[channel.number - 1] = 0;
     }
     const auto kept = std::ranges::count(doomed, 0);
-    if (kept == std::ssize(doomed))
+    if (kept == std::ssize(doomed)) {
+        if (std::ranges::count(marks, 0) != std::ssize(marks))
+            ShowMessage("Channels with recorded values cannot be deleted.");
         return;
+    }
     if (kept == 0) {
         ShowMessage(text::GridCannotDeleteAll);
         return;

@@ -9,6 +9,7 @@
 #include "common/time/clock.h"
 #include "common/time/time_text.h"
 #include "toolkit/frames/frame_host.h"
+#include "toolkit/printing/paint/print_failure.h"
 #include "toolkit/printing/print_server.h"
 #include "toolkit/printing/printers.h"
 
@@ -54,11 +55,14 @@ bool PrintDocument(const DocumentSetup& setup, const std::function<bool(QPagedPa
     }
     // The windows may print too while this goes on.
     printers.SelectDefaultPrinter();
+    TakePrintFailure(); // of an earlier printout
     if (const WaitCursor wait; print(printer))
         return true;
     WriteLogLine(Format("Printing \"%s\" failed", setup.name));
+    const QString reason = TakePrintFailure();
     if (!unattended)
-        ServiceMessage(text::OperationFailed);
+        ServiceMessageText(reason.isEmpty() ? LoadResourceText(text::OperationFailed)
+                                            : Format("%s\n%s", text::OperationFailed, reason));
     return false;
 }
 

@@ -162,6 +162,9 @@ TEST_F(ConfigEditing, RecordedChannelsAreNeitherCutNorDeletedNorJoinedByStoredOn
 
     DeleteChannels(*session);
     EXPECT_EQ(session->Channels().Count(), 5);
+    Mark({1});
+    DeleteChannels(*session);
+    EXPECT_EQ(user.shown.last(), "Channels with recorded values cannot be deleted.");
     InsertChannels(*session, InsertPosition::Bottom);
     EXPECT_EQ(Row(6).deviceType, DeviceType::MATH);
 

@@ -18,14 +18,19 @@ namespace {
 class PrintedDocument : public testing::Test {
 protected:
     /// The user takes the offered printer.
+    static void AcceptPrinter()
+    {
+        QTimer::singleShot(0,
+                           [] { dynamic_cast<QDialog&>(*QApplication::activeModalWidget()).done(QDialog::Accepted); });
+    }
+
     bool Print(int rows)
     {
         GridInfo table{.columns = {{"Head", 20}}};
         for (int row = 0; row < rows; ++row)
             table.AddRow({QString::number(row)});
         GridSheetContent content({table});
-        QTimer::singleShot(0,
-                           [] { dynamic_cast<QDialog&>(*QApplication::activeModalWidget()).done(QDialog::Accepted); });
+        AcceptPrinter();
         return PrintDocument({.name = "Rows"}, content, {});
     }
     QString File() const { return printers.documents.back().file; }
@@ -49,6 +54,18 @@ TEST_F(PrintedDocument, LeavesNoFileWhenTheUserCancels)
     EXPECT_FALSE(Print(2000));
     EXPECT_THAT(user.shown, IsEmpty());
     EXPECT_FALSE(QFileInfo::exists(File()));
+}
+
+TEST_F(PrintedDocument, SaysWhyItFailed)
+{
+    struct TooLarge : PageContent {
+        int Paginate(QPainter&, const OutputArea&, const OutputArea&) override { return 0; }
+        bool PrintPage(QPainter&, const OutputArea&, int) override { return false; }
+    } content;
+    AcceptPrinter();
+    EXPECT_FALSE(PrintDocument({.name = "Rows"}, content, {}));
+    EXPECT_THAT(user.shown, ElementsAre("Operation failed!\nThe place for the printout is too small: not one of its "
+                                        "rows fits into it."));
 }
 
 } // namespace

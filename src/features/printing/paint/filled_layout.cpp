@@ -1,12 +1,12 @@
 #include "features/printing/paint/filled_layout.h"
 
 #include "common/format.h"
-#include "common/log/log.h"
 #include "engine/project/model/project.h"
 #include "features/printing/paint/layout_file.h"
 #include "features/printing/paint/layout_printer.h"
 #include "features/printing/paint/multi_frame.h"
 #include "toolkit/printing/paint/page_feed.h"
+#include "toolkit/printing/paint/print_failure.h"
 
 #include <algorithm>
 
@@ -17,7 +17,7 @@ bool FilledLayout::Print(QPainter& painter, PageFeed& feed, PageContent& content
         classic ? PrintClassic(painter, feed, content, scope) : PrintMultiFrame(painter, feed, content, scope);
     if (classic || (IsMultiFrame() && layout.GetMasterFrame()))
         return printed;
-    WriteLogLine(Format("Printing: the layout %s has no master frame", layout.fileName));
+    ReportPrintFailure(Format("The layout %s has no master frame.", layout.fileName));
     return false;
 }
 

@@ -7,6 +7,7 @@
 #include "toolkit/paint/primitives.h"
 #include "toolkit/paint/text_drawing.h"
 #include "toolkit/printing/paint/page_feed.h"
+#include "toolkit/printing/paint/print_failure.h"
 
 #include <QPagedPaintDevice>
 
@@ -14,6 +15,12 @@ namespace {
 
 constexpr int PlainFontPoints = 8;
 constexpr int PageNumberPoints = 10;
+
+QString& LastFailure()
+{
+    static QString reason;
+    return reason;
+}
 
 QFont PageNumberFont(const QPainter& painter)
 {
@@ -44,11 +51,22 @@ bool PrintPlainPages(QPainter& painter, PageFeed& feed, PageContent& content)
 
 } // namespace
 
+void ReportPrintFailure(const QString& reason)
+{
+    WriteLogLine("Printing: " + reason);
+    LastFailure() = reason;
+}
+
+QString TakePrintFailure()
+{
+    return std::exchange(LastFailure(), {});
+}
+
 bool PrintPages(QPagedPaintDevice& device, PageContent& content, const PageLayout* layout, const PrintScope& scope)
 {
     QPainter painter;
     if (!painter.begin(&device)) {
-        WriteLogLine("Printing: the document cannot be started");
+        ReportPrintFailure("The document cannot be started.");
         return false;
     }
     const bool complete = Guarded("PrintPages", [&] {
@@ -79,7 +97,7 @@ int PaginateContent(QPainter& painter, PageContent& content, const OutputArea& f
     first.Select(painter);
     const int pages = content.Paginate(painter, first, following);
     if (pages == 0)
-        WriteLogLine("Printing: the output frame is too small, or the data cannot be read");
+        ReportPrintFailure("The place for the printout is too small: not one of its rows fits into it.");
     return pages;
 }
 
@@ -90,6 +108,6 @@ bool PrintContentPage(QPainter& painter, PageContent& content, const OutputArea&
     painter.setClipRect(area.rect);
     const bool printed = content.PrintPage(painter, area, page);
     if (!printed && !content.IsCancelled())
-        WriteLogLine(Format("Printing: the data of page %d cannot be read", page + 1));
+        ReportPrintFailure(Format("The data of page %d cannot be read.", page + 1));
     return printed;
 }
