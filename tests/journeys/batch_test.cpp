@@ -100,6 +100,8 @@ TEST(BatchJourney, AUserSetsUpASessionRunsABatchAndOpensItFromTheDatabase)
     EXPECT_EQ(Control<QTableWidget>(frame, Bar::IdTable).item(0, Bar::BatchColumn)->text(), "Bread_1");
     EXPECT_FALSE(IsEnabled(Cmd::StopSession));
     ASSERT_TRUE(QTest::qWaitFor([&] { return program.project->run.scanCount > 10; }, 30000));
+    EXPECT_TRUE(QTest::qWaitFor([&] { return frame.windowTitle().contains("!Demo Bread_1"); }, 5000))
+        << qPrintable(frame.windowTitle());
     user.OnDialog([](QWidget& input) {
             Type(input, XSIDialog::IdEdit, "Add flour");
             Click(input, IdOk);
