@@ -164,8 +164,12 @@ bool BatchManager::StartSession()
         const QString& path = session->units[unit].projectName;
         if (path.isEmpty() || (OpenUnitProject(unit, path) && RunUnitProject(unit, false)))
             continue;
+        const std::shared_ptr<CProject> open = FindLoadedProject(path);
+        const bool runsByItself = open && open->IsMeasuring() && !open->batch.linked;
         CloseUnitProjects();
-        return Report(text::CannotStartUnitProject, Format("%s: %s", session->units[unit].name, path));
+        return Report(text::CannotStartUnitProject,
+                      Format("%s: %s%s", session->units[unit].name, path,
+                             runsByItself ? "\nIt is being measured. Stop the measurement first." : ""));
     }
     Connected<BatchWindows>().ShowControlWindow(true);
     PublishChanges();
