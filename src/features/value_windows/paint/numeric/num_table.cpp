@@ -88,7 +88,6 @@ NumCells NumTable::MeasureCells(const QFontMetrics& font, QSize area) const
 QStringList NumTable::HeaderLines(const Channel& channel) const
 {
     const ChannelSettings& settings = channel.settings;
-    const int width = Settings()->display.numericColumnChars;
     QStringList lines;
     const auto add = [&](NumHeader line, const QString& text) {
         if (look.headers.Has(line))
@@ -96,8 +95,8 @@ QStringList NumTable::HeaderLines(const Channel& channel) const
     };
     add(NumHeader::Number, Format("%3d", channel.number));
     add(NumHeader::Unit, Format("[%s]", settings.unit));
-    add(NumHeader::Tag, settings.tag.left(width));
-    add(NumHeader::Comment, settings.comment.left(width));
+    add(NumHeader::Tag, settings.tag);
+    add(NumHeader::Comment, settings.comment);
     if (channel.IsStored()) {
         add(NumHeader::ChannelName, settings.inputName);
         add(NumHeader::Device, Format("%s-%d", GetDeviceTypeName(settings.deviceType), settings.specifier));
@@ -153,7 +152,8 @@ void NumTable::PaintHeader(QPainter& painter, const QRect& area, const NumCells&
     for (const int position : page.positions) {
         column.moveTop(area.top() + HeaderTopMargin);
         for (const QString& text : HeaderLines(m_project.channels[position])) {
-            TextOutClipped(painter, ToRect(column), text);
+            const QString shown = painter.fontMetrics().elidedText(text, Qt::ElideRight, column.width());
+            TextOutClipped(painter, ToRect(column), shown);
             column.translate(0, cells.lineHeight);
         }
         column.translate(cells.columnWidth, 0);

@@ -133,6 +133,13 @@ TEST_F(NumericWindow, ShowsValuesFormulasAlarmsInvalidValuesAndDamagedRecords)
     EXPECT_THAT(View().Table().HeaderLines(project->channels[1]), ElementsAre("  2", "[V]", "Tag 2", "2", "MODBUS-1"));
     EXPECT_THAT(View().Table().HeaderLines(project->channels[3]), ElementsAre("  4", "[V]", "Tag 4"));
 
+    // A tag that does not fit must not pass for another one.
+    const auto tagged = [this](const QString& tag) {
+        project->channels[0].settings.tag = tag;
+        return View().grab(QRect(0, 0, 900, View().Cells().headerHeight)).toImage();
+    };
+    EXPECT_NE(tagged("Signal 1.10"), tagged("Signal 1.1"));
+
     Run(NumView::RelativeTime);
     Run(NumView::RelativeHours);
     EXPECT_FALSE(View().Table().look.relativeTime);
