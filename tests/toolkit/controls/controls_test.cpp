@@ -1,4 +1,5 @@
 #include "support/ui/dialog_driver.h"
+#include "toolkit/controls/wheel_steps.h"
 #include "toolkit/controls/window_helpers.h"
 #include "toolkit/dialogs/auto_logout.h"
 #include "toolkit/forms/form.h"
@@ -18,6 +19,15 @@ TEST(Icons, EverySharedIconExistsAndAnUnknownNameIsNotBlank)
     for (const QString& name : names)
         EXPECT_TRUE(HasNamedIcon(name)) << name.toStdString();
     EXPECT_GT(qAlpha(NamedIcon("no-such-picture").pixmap(16).toImage().pixel(8, 8)), 0);
+}
+
+TEST(WheelSteps, SmallTurnsOfATouchPadAddUp)
+{
+    WheelSteps wheel;
+    int steps = 0;
+    for (const int turn : {-50, -50, -50, 30, -240})
+        steps += wheel.Take({{}, {}, {}, {0, turn}, {}, {}, Qt::NoScrollPhase, false});
+    EXPECT_EQ(steps, -3);
 }
 
 TEST(XEdit, LimitCutsWhatIsPastedButNotWhatWasThere)

@@ -80,7 +80,7 @@ void CursorView::resizeEvent(QResizeEvent*)
 void CursorView::wheelEvent(QWheelEvent* event)
 {
     const int rows = m_trend ? std::min(m_trend->State().channelCount / ChannelsPerWheelRow, MostWheelRows) : 0;
-    m_scrollBar->setValue(m_scrollBar->value() + (event->angleDelta().y() > 0 ? -rows : rows));
+    m_scrollBar->setValue(m_scrollBar->value() - m_wheel.Take(*event) * rows);
 }
 
 CursorView* OpenCursorWindow(GraphView& trend, const std::optional<QRect>& placement)

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "toolkit/controls/wheel_steps.h"
 #include "toolkit/frames/x_view.h"
 
 #include <optional>
@@ -25,6 +26,7 @@ protected:
 private:
     GraphView* m_trend;
     QScrollBar* m_scrollBar;
+    WheelSteps m_wheel;
 };
 
 /// Null when there is no MDI area.

@@ -359,5 +359,5 @@ void StatisticView::resizeEvent(QResizeEvent* /*event*/)
 
 void StatisticView::wheelEvent(QWheelEvent* event)
 {
-    m_rowBar->setValue(m_rowBar->value() + (event->angleDelta().y() > 0 ? -1 : 1));
+    m_rowBar->setValue(m_rowBar->value() - m_wheel.Take(*event));
 }

@@ -3,6 +3,7 @@
 #include "engine/devices/table/device_id.h"
 #include "engine/project/windows/stat_view_settings.h"
 #include "features/analysis/statistics/statistic_job.h"
+#include "toolkit/controls/wheel_steps.h"
 #include "toolkit/frames/x_view.h"
 #include "toolkit/printing/paint/page_layout.h"
 
@@ -83,5 +84,6 @@ private:
     bool m_groupManagerShown;
     GroupManager* m_tree = nullptr; ///< null while the project has no groups
     QScrollBar* m_rowBar;
+    WheelSteps m_wheel;
     QScrollBar* m_columnBar;
 };

@@ -266,7 +266,7 @@ void TextView::resizeEvent(QResizeEvent* /*event*/)
 
 void TextView::wheelEvent(QWheelEvent* event)
 {
-    m_scrollBar->setValue(m_scrollBar->value() + (event->angleDelta().y() > 0 ? -1 : 1));
+    m_scrollBar->setValue(m_scrollBar->value() - m_wheel.Take(*event));
 }
 
 FrameTitle TextView::StandardTitle() const

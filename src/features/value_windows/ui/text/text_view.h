@@ -2,6 +2,7 @@
 
 #include "features/value_windows/ui/live/live_view.h"
 #include "features/value_windows/ui/text/text_table.h"
+#include "toolkit/controls/wheel_steps.h"
 #include "toolkit/printing/paint/page_layout.h"
 
 class GroupManager;
@@ -65,5 +66,6 @@ private:
     bool m_commentsAdapt = false;
     PageLayoutPtr m_printLayout;
     QScrollBar* m_scrollBar;
+    WheelSteps m_wheel;
     GroupManager* m_tree = nullptr; ///< null while the project has no groups
 };
