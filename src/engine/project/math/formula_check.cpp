@@ -14,6 +14,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <vector>
 
 namespace {
 
@@ -104,6 +105,22 @@ FormulaError CheckRanges(const QByteArray& tokens)
     return FormulaError::None;
 }
 
+/// Between the parameters of a call, a comma separates. Elsewhere it can only be meant as a decimal one.
+bool HasDecimalComma(const QString& formula)
+{
+    std::vector<bool> isCall{false};
+    for (qsizetype i = 0; i < formula.size(); ++i) {
+        const QChar before = i > 0 ? formula[i - 1] : QChar();
+        if (formula[i] == u'(')
+            isCall.push_back(before.isLetterOrNumber());
+        else if (formula[i] == u')' && isCall.size() > 1)
+            isCall.pop_back();
+        else if (formula[i] == u',' && !isCall.back() && before.isDigit())
+            return true;
+    }
+    return false;
+}
+
 Text TextOf(FormulaError error)
 {
     switch (error) {
@@ -187,5 +204,8 @@ void ReportFormulaError(FormulaError error, const Channel* channel)
 {
     const QString place =
         channel ? Format("%s %s %d: ", text::MathFormulaError, text::FormulaLine, channel->number) : QString();
-    ShowMessage(text::ZelkServiceMessage, place + LoadResourceText(TextOf(error)));
+    const bool explained = error == FormulaError::Syntax && channel && HasDecimalComma(channel->settings.formula);
+    ShowMessage(text::ZelkServiceMessage,
+                place + LoadResourceText(TextOf(error)) +
+                    (explained ? " Numbers in formulas need a decimal point, as a comma separates parameters." : ""));
 }

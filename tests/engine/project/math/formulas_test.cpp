@@ -451,6 +451,8 @@ TEST_F(Formulas, ErrorsNameTheChannel)
     expect({"Y4"}, "Xn or Yn not allowed to reference math channels!");
     expect({"FOO(1)", "Q"}, "Invalid identifier. Syntax error!");
     expect({"(1", "SUM+1", "RXMAX(X1,2)", "RXMAX(1,2+1)"}, "Syntax error!");
+    expect({"2,5*M1", "SIN(1)*(1+0,5)"},
+           "Syntax error! Numbers in formulas need a decimal point, as a comma separates parameters.");
     expect({"\"a"}, "Invalid string definition");
     expect({"R0", "R1001", "RS0(1)", "R1A"}, "Invalid register");
     expect({"U1", "U0"}, "Invalid user curve");
