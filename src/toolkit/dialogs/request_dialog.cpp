@@ -1,6 +1,7 @@
 #include "toolkit/dialogs/request_dialog.h"
 
 #include "common/format.h"
+#include "common/preset_buttons.h"
 #include "common/prompt_pictures.h"
 #include "common/system/gui_call.h"
 #include "common/time/clock.h"
@@ -143,14 +144,14 @@ void XReqDialog::AddAnswerButtons()
     const bool noCancel = m_prompt.options.style.Has(RequestStyle::NoCancel);
     const QString second = m_prompt.buttons.value(1);
     const QString third = m_prompt.buttons.value(2);
-    QWidget* focus = nullptr;
+    std::vector<XButton*> buttons;
     const auto add = [&](int id, const QString& caption, Pressed button, ButtonPlace place) {
         if (caption.isEmpty())
             return;
         XButton* added = AddButton(
             id, caption, [this, button] { OnPressed(button); }, place);
         added->setMinimumWidth(std::max(ButtonWidth, added->sizeHint().width()));
-        focus = focus ? focus : added;
+        buttons.push_back(added);
     };
     add(IdFirst, m_prompt.buttons.value(0), Pressed::First, ButtonPlace::Left);
     add(IdSecond, second, Pressed::Second, noCancel && third.isEmpty() ? ButtonPlace::Main : ButtonPlace::Left);
@@ -161,8 +162,10 @@ void XReqDialog::AddAnswerButtons()
     } else if (second.isEmpty() && third.isEmpty()) {
         CentreButtons();
     }
-    if (focus)
-        focus->setFocus();
+    const Flags<RequestStyle> style = m_prompt.options.style;
+    const std::size_t preset = style.Has(ThirdButtonPreset) ? 2 : style.Has(SecondButtonPreset) ? 1 : 0;
+    if (!buttons.empty())
+        buttons[preset < buttons.size() ? preset : 0]->setFocus();
 }
 
 void XReqDialog::OnPressed(Pressed button)

@@ -2,6 +2,7 @@
 #include "common/connector.h"
 #include "common/log/message_log.h"
 #include "common/painted_waits.h"
+#include "common/preset_buttons.h"
 #include "common/system/gui_call.h"
 #include "common/time/clock.h"
 #include "support/test_clock.h"
@@ -71,6 +72,18 @@ TEST(WindowPrompts, ButtonsGiveTheirRequestResults)
     });
     EXPECT_EQ(AskQuestion("c", "t"), REQ_CANCEL);
     ShowMessage("note");
+}
+
+TEST(WindowPrompts, EnterPressesThePresetButton)
+{
+    const auto enter = [](const QStringList& buttons, Flags<RequestStyle> style) {
+        DialogDriver user;
+        user.OnDialog([](QWidget& box) { QTest::keyClick(box.focusWidget(), Qt::Key_Return); });
+        return ShowRequestDialog("c", "t", buttons[0], buttons[1], {.style = style});
+    };
+    EXPECT_EQ(enter({"Yes", "No"}, SecondButtonPreset), REQ_NO);
+    EXPECT_EQ(enter({"Yes", "No"}, ThirdButtonPreset), REQ_CANCEL);
+    EXPECT_EQ(enter({"Yes", "No"}, {ThirdButtonPreset, RequestStyle::NoCancel}), REQ_YES);
 }
 
 TEST(WindowPrompts, CountDownEndsWithYes)

@@ -5,7 +5,7 @@
 #include "features/vbscript/values/dates.h"
 #include "features/vbscript/values/locale.h"
 
-#include "common/prompts.h"
+#include "common/preset_buttons.h"
 
 namespace vbs {
 
@@ -96,6 +96,8 @@ Value MsgBox(Arguments a)
     const ButtonSet& set = sets[style % 16 < std::size(sets) ? style % 16 : 0];
     RequestOptions options{RequestStyle::LeftAligned, Icons[style / 16 % 8 < std::size(Icons) ? style / 16 % 8 : 0]};
     options.style.Assign(RequestStyle::NoCancel, set.dismissed != Cancel);
+    options.style.Assign(SecondButtonPreset, style / 0x100 % 16 == 1);
+    options.style.Assign(ThirdButtonPreset, style / 0x100 % 16 == 2);
     const QString caption = TextOr(a, 2, DefaultCaption);
     const QString text = ToText(a[0]);
     const auto label = [&](std::size_t index) { return index < set.buttons.size() ? Labels[set.buttons[index]] : ""; };
