@@ -678,7 +678,10 @@ TEST_F(ScreensJourney, TwoProjectsShareTheWindowAndFullScreenGivesWay)
     ASSERT_TRUE(RunCommand(Cmd::MessageWindow));
     EXPECT_TRUE(bar.isHidden());
 
+    MDIFrame& messages = *ActiveXView()->ParentFrame();
+    messages.showMaximized();
     ChangeMonitor([](ProcessMonitorSettings& monitor) { monitor = {.side = DockSide::Left}; });
+    EXPECT_TRUE(messages.isMaximized());
     tabs.setCurrentIndex(0);
     RemoveProjectDocument(other);
     EXPECT_TRUE(Soon([&] { return tabs.count() == 1 && ButtonNamed("Own").isVisible() && bar.width() == 250; }))
@@ -711,6 +714,8 @@ TEST_F(ScreensJourney, ScriptsDrawIntoTheWindowAndHearOfClicks)
     const std::vector<SWCommandInfo>& commands = bar.Lists().back().commands;
     EXPECT_TRUE(Soon([&] { return commands[1].color == 3 && bar.height() == 200; })) << bar.height();
     EXPECT_EQ(commands[2].barGauge->valueText, "3.1416");
+    EXPECT_EQ(commands[3].window->geometry().right(), bar.ProcessView().PageArea().width() - 1);
+    EXPECT_GT(commands[3].window->height(), 15);
     const QString event = "SetReturnString SWGetEventHandle & SWGetEventAction & SWGetEventInfo1";
     Push("Hello");
     EXPECT_EQ(answer(event), "010");

@@ -125,6 +125,12 @@ void StatusWindowBar::RemoveProjectTab(int handle)
 
 void StatusWindowBar::SelectTab(int index)
 {
+    ShowTab(index);
+    ActivateProjectOfTab(index);
+}
+
+void StatusWindowBar::ShowTab(int index)
+{
     const QSignalBlocker quiet(m_view.ProjectTabs());
     m_view.ProjectTabs().setCurrentIndex(index);
     for (int position = 0; position < std::ssize(m_tabs); ++position) {
@@ -132,7 +138,6 @@ void StatusWindowBar::SelectTab(int index)
             list->shown = position == index || !IsTabbed();
     }
     RefreshTabs();
-    ActivateProjectOfTab(index);
 }
 
 void StatusWindowBar::ActivateProjectOfTab(int index) const

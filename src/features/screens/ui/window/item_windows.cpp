@@ -31,6 +31,12 @@ int SliderSteps(double part, double whole)
     return whole == 0 ? 0 : qRound(std::clamp(part / whole, 0.0, 1.0) * SliderRange);
 }
 
+/// A length below 1, or one that would reach beyond the room, takes the rest of it.
+int FitLength(int start, int length, int room)
+{
+    return length < 1 || qint64{start} + length > room ? room - start : length;
+}
+
 double SpanOf(const TrendTextBlock& trend)
 {
     const double span = trend.timeRange * (trend.timeUnit == 1 ? Minute : trend.timeUnit == 2 ? Hour : 1);
@@ -129,6 +135,34 @@ void SWSlider::wheelEvent(QWheelEvent* event)
         XSliderCtrl::wheelEvent(event);
     else
         event->ignore();
+}
+
+SWTabs::SWTabs(QWidget& page) : XTabCtrl(&page)
+{
+    setExpanding(false);
+    // Only the row of tabs is a window: what a script draws below it is to be seen.
+    setMaximumHeight(fontMetrics().height() * 2);
+    page.installEventFilter(this);
+}
+
+void SWTabs::PlaceAt(const QRect& wanted)
+{
+    m_wanted = wanted;
+    FitToPage();
+}
+
+bool SWTabs::eventFilter(QObject* /*page*/, QEvent* event)
+{
+    if (event->type() == QEvent::Resize)
+        FitToPage();
+    return false;
+}
+
+void SWTabs::FitToPage()
+{
+    const QSize page = parentWidget()->size();
+    setGeometry(m_wanted.x(), m_wanted.y(), FitLength(m_wanted.x(), m_wanted.width(), page.width()),
+                FitLength(m_wanted.y(), m_wanted.height(), page.height()));
 }
 
 SWTrendView::SWTrendView(CProject& project, const TrendTextBlock& trend) : GraphView(project), m_framed(trend.frame)

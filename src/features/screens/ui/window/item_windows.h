@@ -4,6 +4,7 @@
 #include "features/trend/ui/window/graph_view.h"
 #include "toolkit/controls/small_controls.h"
 #include "toolkit/controls/x_button.h"
+#include "toolkit/controls/x_tab_ctrl.h"
 
 // The commands that are windows of their own. GUI thread only.
 
@@ -27,6 +28,23 @@ protected:
 private:
     float m_minimum;
     float m_maximum;
+};
+
+/// A script's row of tabs. It stays on its page, whose size is known only once the process window is shown.
+class SWTabs : public XTabCtrl {
+public:
+    explicit SWTabs(QWidget& page);
+
+    /// A length below 1 takes the rest of the page.
+    void PlaceAt(const QRect& wanted);
+
+protected:
+    bool eventFilter(QObject* page, QEvent* event) override;
+
+private:
+    void FitToPage();
+
+    QRect m_wanted;
 };
 
 /// A live trend.

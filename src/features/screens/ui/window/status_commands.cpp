@@ -29,12 +29,6 @@ CAnimateCtrl* VideoOf(const SWCommandInfo& command)
     return dynamic_cast<CAnimateCtrl*>(command.window.get());
 }
 
-/// A length below 1, or one that would reach beyond the room, takes the rest of it.
-int FitLength(int start, int length, int room)
-{
-    return length < 1 || qint64{start} + length > room ? room - start : length;
-}
-
 } // namespace
 
 SWCommandInfo& StatusWindowBar::AddCommand(SWCmdArrayInfo& list, SWCommandInfo command, std::unique_ptr<QWidget> window)
@@ -118,16 +112,10 @@ SWCommandInfo& StatusWindowBar::AddButton(SWCmdArrayInfo& list, SWCommandInfo co
 
 SWCommandInfo& StatusWindowBar::AddTabControl(SWCmdArrayInfo& list, SWCommandInfo command)
 {
-    if (const QSize room = m_view.PageArea().size(); !room.isEmpty()) {
-        command.width = FitLength(command.x, command.width, room.width());
-        command.height = FitLength(command.y, command.height, room.height());
-    }
-    auto window = std::make_unique<XTabCtrl>();
-    XTabCtrl* tabs = window.get();
-    tabs->setExpanding(false);
+    auto window = std::make_unique<SWTabs>(m_view.PageArea());
+    SWTabs* tabs = window.get();
     SWCommandInfo& added = AddCommand(list, std::move(command), std::move(window));
-    // Only the row of tabs is a window: what a script draws below it is to be seen.
-    tabs->setMaximumHeight(tabs->fontMetrics().height() * 2);
+    tabs->PlaceAt(added.Bounds());
     connect(tabs, &QTabBar::currentChanged, this, [this, id = added.id](int index) { RaiseEvent(id, index + 1); });
     return added;
 }

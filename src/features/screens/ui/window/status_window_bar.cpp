@@ -121,7 +121,7 @@ void StatusWindowBar::FollowSettings()
     else
         Dock(AreaOf(settings.side), settings.maxDockedSize, settings.maxDockedSize);
     m_view.SetBackgroundColor(settings.background);
-    SelectTab(m_view.ProjectTabs().currentIndex());
+    ShowTab(m_view.ProjectTabs().currentIndex());
     UpdateVisibility();
 }
 

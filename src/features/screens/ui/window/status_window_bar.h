@@ -117,6 +117,7 @@ private:
     void RefreshPageTabs();
     SWCmdArrayInfo* ListOfPageTabs();
     void SelectTab(int index);
+    void ShowTab(int index);
     void ActivateProjectOfTab(int index) const;
 
     void OnButtonClicked(int handle, int id);
