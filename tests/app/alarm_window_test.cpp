@@ -155,6 +155,14 @@ TEST_F(AlarmWindow, OpensMaximisedBesideAMaximisedWindow)
     EXPECT_TRUE(QTest::qWaitFor([&] { return frame.isMaximized(); }, Patience));
 }
 
+TEST_F(AlarmWindow, OpensInViewAfterALargerScreen)
+{
+    ChangeLastSettings([](LastSettingsInfo& last) { last.onlineAlarmWindow.rect = {0, 0, 5000, 3000}; });
+    const MDIFrame& frame = *Open().ParentFrame();
+    EXPECT_TRUE(
+        QTest::qWaitFor([&] { return TheMDIClient()->viewport()->rect().contains(frame.geometry()); }, Patience));
+}
+
 TEST_F(AlarmWindow, OpensOnceAndComesBackAsItWasLeft)
 {
     AlarmOnlineView& view = Open();

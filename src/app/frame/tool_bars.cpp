@@ -83,10 +83,27 @@ void ToolBars::CreateMainToolBar()
     m_frame.addToolBar(Qt::TopToolBarArea, m_main);
     m_topBand = new TopBand(m_frame, *m_main);
 
+    QObject::connect(
+        m_main, &QToolBar::topLevelChanged, &m_frame, [this] { JoinViewToolBars(); }, Qt::QueuedConnection);
+
     QWidget* trendButton = m_main->widgetForAction(TheCommandRegistry().Action(Cmd::StandardTrend));
     trendButton->setContextMenuPolicy(Qt::CustomContextMenu);
     QObject::connect(trendButton, &QWidget::customContextMenuRequested, m_main, OpenTrendOfRange);
     TheCommandRegistry().Application().Handle(Cmd::RestoreMainToolBar, [this] { m_main->show(); });
+}
+
+/// While none of the views' toolbars is shown, one that is docked gets a row of its own beside theirs.
+void ToolBars::JoinViewToolBars()
+{
+    const auto isShown = [](const ViewToolBar& view) { return view.bar && !view.bar->isHidden(); };
+    const auto startsRow = [this](const ViewToolBar& view) { return view.bar && m_frame.toolBarBreak(view.bar); };
+    if (m_main->isFloating() || m_frame.toolBarArea(m_main) != Qt::TopToolBarArea || m_viewBars.empty() ||
+        !m_viewBars.front().bar || std::ranges::any_of(m_viewBars, isShown) ||
+        (!m_frame.toolBarBreak(m_main) && std::ranges::none_of(m_viewBars, startsRow)))
+        return;
+    m_frame.removeToolBar(m_main);
+    m_frame.insertToolBar(m_viewBars.front().bar, m_main);
+    m_main->show();
 }
 
 void ToolBars::CreateUserToolBar()

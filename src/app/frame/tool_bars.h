@@ -30,6 +30,7 @@ private:
     };
 
     void CreateMainToolBar();
+    void JoinViewToolBars();
     void CreateUserToolBar();
     void CreateSideToolBar();
 

@@ -37,10 +37,14 @@ void DefineCommands()
 }
 
 /// The columns need the whole width. A grid step is spared, so that snapping cannot push the frame over the edge.
+QRect FullPlacement()
+{
+    return TheMDIClient()->viewport()->rect().adjusted(0, 0, -MDIFrame::GridStep, -MDIFrame::GridStep);
+}
+
 QRect FirstPlacement()
 {
-    const QSize area = TheMDIClient()->viewport()->size();
-    return {0, 0, area.width() - MDIFrame::GridStep, area.height() / 2};
+    return FullPlacement().adjusted(0, 0, 0, -TheMDIClient()->viewport()->height() / 2);
 }
 
 std::unique_ptr<MDIFrame> OpenAlarmOnlineWindow(const WindowRequest& request)
@@ -68,12 +72,12 @@ std::unique_ptr<MDIFrame> OpenAlarmOnlineWindow(const WindowRequest& request)
     const QRect rect = saved.IsEmpty() ? FirstPlacement() : saved.ToQRect();
     const bool maximised = GetActiveChildMaximizeStyle().testFlag(Qt::WindowMaximized);
     frame->resize(rect.size());
-    // The area chooses a position of its own when it takes the frame.
+    // The area chooses a position of its own when it takes the frame. It may be smaller than it was the last time.
     QTimer::singleShot(0, frame.get(), [shown = frame.get(), rect, maximised] {
         if (shown->IsClosed())
             return;
         if (!shown->isMaximized())
-            shown->Place(rect);
+            shown->Place(rect & FullPlacement());
         if (maximised)
             shown->showMaximized();
     });
