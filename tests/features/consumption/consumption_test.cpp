@@ -275,6 +275,25 @@ TEST_F(Consumption, WhatACounterCountsInAnOutageOverMidnightIsInTheNextReport)
     EXPECT_THAT(rows(3, 1), ElementsAre("\t\0010.00 \t")) << "nothing was recorded";
 }
 
+TEST_F(Consumption, ReportsCountACounterOnceThoughItIsMissingWhereTheyMeet)
+{
+    const auto miss = [this](int scan) {
+        Scan(Monday + scan * 1800, {{}, {}, ScanChannelInfo::WithStatus(ValueStatus::Error)});
+    };
+    RecordMeters(0, ScansPerDay);
+    miss(ScansPerDay);
+    RecordMeters(ScansPerDay + 1, ScansPerDay / 2);
+    // The computer is off for two days, and the first scan comes too early for the meter.
+    miss(4 * ScansPerDay + 10);
+    RecordMeters(4 * ScansPerDay + 11, ScansPerDay);
+    RAReportInfo report{.items = {{.channels = {{2}}}}};
+    std::vector<double> days;
+    for (TimeValue day = Monday; day < Monday + 6 * SecondsPerDay; day += SecondsPerDay)
+        days.push_back(
+            BuildReport(*project, report, {day, day + SecondsPerDay}, false)->rows[0].section(u'\001', 1).toDouble());
+    EXPECT_THAT(days, ElementsAre(47, 25, 0, 0, 168, 10));
+}
+
 TEST_F(Consumption, ACounterRollsOverOnlyNearItsMaximum)
 {
     EXPECT_EQ(FindCounterWrap(65000, 20, 65535), 65535);

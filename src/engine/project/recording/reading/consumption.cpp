@@ -40,15 +40,16 @@ public:
     double Total() const { return IsCounter() && m_hasValue ? m_total + m_lastReading - m_startReading : m_total; }
 
     /// Two reports that follow one another share a counter's reading between them, and count every other value once.
-    bool CountsInReport(TimeValue time, TimeValue reportEnd) const
+    /// Where the scan between them lacks it, the second one goes on from the reading before.
+    bool CountsInReport(TimeValue time, std::optional<TimeValue> scanBefore, TimeValue reportEnd) const
     {
-        return IsCounter() ? !m_hasValue || m_readingTime < reportEnd : time < reportEnd;
+        return (IsCounter() ? scanBefore : std::optional(time)) < reportEnd;
     }
 
-    void Add(double value, TimeValue time, TimeValue nextTime, bool counts)
+    void Add(double value, TimeValue nextTime, bool counts)
     {
         if (counts && IsCounter())
-            AddReading(value, time, nextTime);
+            AddReading(value, nextTime);
         else if (counts)
             m_running = m_total = (TakeReset(nextTime) ? 0 : m_total) + value;
         m_hasValue = true;
@@ -63,9 +64,8 @@ private:
         return true;
     }
 
-    void AddReading(double reading, TimeValue time, TimeValue nextTime)
+    void AddReading(double reading, TimeValue nextTime)
     {
-        m_readingTime = time;
         if (!std::exchange(m_isBegun, true))
             m_startReading = m_lastReading = reading;
         if (const auto top = FindCounterWrap(m_lastReading, reading, m_channel->settings.integratorMaximum)) {
@@ -91,7 +91,6 @@ private:
     double m_running = 0;
     double m_startReading = 0;
     double m_lastReading = 0;
-    TimeValue m_readingTime = 0;
 };
 
 ComputedValue ValueFor(const Meter& meter, const RecordedDataReader& reader, const ConsumptionReport* report)
@@ -137,6 +136,7 @@ std::optional<TimeValue> FeedMeters(std::vector<Meter>& meters, RecordedDataRead
     std::vector<ComputedValue> values(meters.size());
     std::vector<double> running(meters.size());
     TimeValue nextTime = reader.Time();
+    std::optional<TimeValue> scanBefore;
     for (Phase phase = Phase::InRange; phase != Phase::Closing;) {
         std::ranges::transform(meters, values.begin(),
                                [&](const Meter& meter) { return ValueFor(meter, reader, options.report); });
@@ -152,15 +152,16 @@ std::optional<TimeValue> FeedMeters(std::vector<Meter>& meters, RecordedDataRead
 
         for (std::size_t index = 0; index < meters.size(); ++index) {
             Meter& meter = meters[index];
-            const bool counts =
-                options.report ? meter.CountsInReport(time, range.last) : meter.IsCounter() || phase == Phase::InRange;
+            const bool counts = options.report ? meter.CountsInReport(time, scanBefore, range.last)
+                                               : meter.IsCounter() || phase == Phase::InRange;
             if (IsStatusValid(values[index].status))
-                meter.Add(values[index].value, time, nextTime, counts);
+                meter.Add(values[index].value, nextTime, counts);
             running[index] = meter.Running();
         }
         if (withCosts)
             options.report->accumulateCosts({time, nextTime}, running,
                                             std::exchange(step, ConsumptionReport::Step::Running));
+        scanBefore = time;
     }
     return nextTime;
 }
