@@ -111,6 +111,7 @@ void AddRecordToMeans(CProject& project, std::span<const std::uint8_t> record)
         const ScanChannelInfo value = LoadValueSlot(&record[ScanRecordSlot(static_cast<int>(position))]);
         if (!value.IsValid())
             continue;
+        recording.meanBlock[ScanRecordSlot(static_cast<int>(position))] = value.status;
         // The mean of a counter's readings is none of them.
         if (position < order.size() && order[position]->settings.type == ChannelType::Integrator) {
             recording.meanSums[position] = value.value;
@@ -127,10 +128,12 @@ void FinishMeanRecord(CProject& project)
     RecordingState& recording = project.recording;
     for (std::size_t position = 0; position < recording.meanCounts.size(); ++position) {
         const int count = recording.meanCounts[position];
-        const ScanChannelInfo mean = count > 0
-                                         ? ScanChannelInfo{0, static_cast<float>(recording.meanSums[position] / count)}
-                                         : ScanChannelInfo::WithStatus(ValueStatus::NoData);
-        StoreValueSlot(&recording.meanBlock[ScanRecordSlot(static_cast<int>(position))], mean);
+        std::uint8_t* const slot = &recording.meanBlock[ScanRecordSlot(static_cast<int>(position))];
+        // With the alarm level of the last value.
+        const ScanChannelInfo mean =
+            count > 0 ? ScanChannelInfo{*slot, static_cast<float>(recording.meanSums[position] / count)}
+                      : ScanChannelInfo::WithStatus(ValueStatus::NoData);
+        StoreValueSlot(slot, mean);
     }
     if (project.settings.format.blockCrc)
         StoreBlockCrc(recording.meanBlock);
@@ -203,7 +206,7 @@ void ReduceAndSave(CProject& project, std::span<std::uint8_t> record, TimeValue 
         decision.endsPart = false;
         decision.atOnce |= --recording.forcedSaves == 0;
     }
-    if (decision.save && !decision.means)
+    if ((decision.save && !decision.means) || IsRecordingHeld(project))
         SaveMeansSoFar(project);
     MarkSavedRecord(project, record, decision.save && !decision.endsPart);
     AddRecordToMeans(project, record);

@@ -69,6 +69,9 @@ TEST(AlarmPass, AChangeOfExactlyTheLimitCountsHoweverItsValuesAreRounded)
         rig.Arm(1, 0, type, "0.1");
         EXPECT_EQ(Trace(rig, values).substr(1), changes) << static_cast<int>(type);
     }
+    AlarmRig rig;
+    rig.Arm(1, 0, ALARM_TYPE_DH, "0.1");
+    EXPECT_EQ(Trace(rig, {1e6f, 1e6f, 1e6f, 1e6f + 1}), "...#") << "a limit below the rounding of the values";
 }
 
 TEST(AlarmPass, StatusTypesTellADeadDeviceFromABadValue)

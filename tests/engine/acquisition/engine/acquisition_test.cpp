@@ -547,7 +547,23 @@ TEST_F(Acquisition, ACounterKeepsItsLastReadingInPlaceOfAMean)
         .type = ReductionType::Controlled, .intervalSaving = true, .interval = 3, .saveMeans = true};
     Start();
     Scan({999, 0, 4});
+    SaveExportData(*project);
     EXPECT_THAT(ValuesOf(StopAndDecode()), ElementsAre(4));
+    EXPECT_TRUE(ReadTestFile(TestPath("Plant.csv")).contains(";4"));
+}
+
+TEST_F(Acquisition, AMeanHasTheLevelInAlarmAndIsWholeAtAStopTrigger)
+{
+    project->settings.triggers = {{.threshold = 50, .kind = TriggerKind::Stop}};
+    project->settings.reduction = {
+        .type = ReductionType::Controlled, .intervalSaving = true, .interval = 3, .saveMeans = true};
+    SetTestAlarm(project->channels[0], 0, ALARM_TYPE_H, "6");
+    meter.SetValues({3});
+    Start();
+    Scan({3, 6, 60, 60, 60, 60});
+    const auto blocks = StopAndDecode();
+    EXPECT_THAT(ValuesOf(blocks), ElementsAre(4));
+    EXPECT_THAT(StatusesOf(blocks), ElementsAre(0x10));
 }
 
 TEST_F(Acquisition, TheFirstMeanHoldsNothingFromBeforeTheStartTrigger)

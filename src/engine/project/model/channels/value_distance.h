@@ -11,6 +11,9 @@ struct ValueDistance {
 
     static ValueDistance Between(float a, float b)
     {
+        // Else a value that stays where it is would pass a limit below its rounding.
+        if (a == b)
+            return {};
         return {std::abs(double{a} - double{b}),
                 std::max(std::abs(a), std::abs(b)) * double{std::numeric_limits<float>::epsilon()}};
     }
