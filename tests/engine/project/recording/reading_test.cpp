@@ -270,6 +270,38 @@ TEST_P(Reading, AllDataAreThoseFromTheEarliestToTheLatestTimeHoweverFarTheClockW
     EXPECT_EQ(drawn.end, 5080);
 }
 
+TEST_P(Reading, ATimeRangeHoldsItsScansHoweverFarTheClockWasSetBack)
+{
+    SetScanInterval(*project, 120);
+    Prepare();
+    // Eleven hours back. At first the file ends before it begins.
+    Record(0, 30);
+    Record(-300, 200);
+    for (const bool isRepeated : {false, true}) {
+        if (isRepeated)
+            Record(-100, 300);
+        UpdateDataFileInfo(*project);
+        RecordedDataReader reader(*project);
+        const struct {
+            int first, last;
+            int count;
+            BlockSpan enclosing;
+        } ranges[] = {{-290, -281, 10, {40, 50}},
+                      {-120, -111, 10, {210, 220}},
+                      {5, 9, isRepeated ? 10 : 5, {5, isRepeated ? 340 : 10}}};
+        for (const auto& each : ranges) {
+            const TimeRange range{Start + each.first * 120, Start + each.last * 120};
+            std::int64_t blocks = 0;
+            for (const BlockSpan span : reader.FindSpans(range))
+                blocks += span.end - span.first;
+            EXPECT_EQ(blocks, each.count) << each.first;
+            const BlockSpan drawn = FindEnclosingBlocks(reader, {range.first, range.last + 1});
+            EXPECT_EQ(std::pair(drawn.first, drawn.end), std::pair(each.enclosing.first, each.enclosing.end));
+            EXPECT_EQ(FindNearestPass(reader, range.first), each.enclosing.first);
+        }
+    }
+}
+
 TEST_P(Reading, CommandsOpenSeekAndStep)
 {
     AddTestMathChannel(*project, "X1+100");

@@ -78,6 +78,11 @@ std::vector<BlockSpan> SpansToSearch(BlockReader& blocks, TimeRange ends)
     return spans;
 }
 
+std::optional<TimeValue> TimeOf(RecordedDataReader& reader, std::int64_t number)
+{
+    return reader.SeekBlock(number) ? reader.UpcomingTime() : std::nullopt;
+}
+
 bool IsSetBackNear(RecordedDataReader& reader, TimeValue time)
 {
     // Automatic files go by their first times, so the short ones of two passes take turns.
@@ -88,13 +93,44 @@ bool IsSetBackNear(RecordedDataReader& reader, TimeValue time)
     if (std::ranges::adjacent_find(reader.Files(), overlapNear) != reader.Files().end())
         return true;
     const BlockSpan near{reader.FindTime(time - RepeatedSeconds), reader.FindTime(time + RepeatedSeconds)};
-    const auto timeOf = [&reader](std::int64_t number) {
-        return reader.SeekBlock(number) ? reader.UpcomingTime() : std::nullopt;
+    return !FindRepeatedTimes(near, [&reader](std::int64_t number) { return TimeOf(reader, number); }).empty();
+}
+
+/// By more than the end of summer time does, as when a computer gets its time zone.
+bool IsFarSetBackNear(RecordedDataReader& reader, TimeValue time)
+{
+    const BlockSpan near{reader.FindTime(time - SecondsPerDay), reader.FindTime(time + SecondsPerDay)};
+    const std::vector<TimeRange> repeated =
+        FindRepeatedTimes(near, [&reader](std::int64_t number) { return TimeOf(reader, number); });
+    return std::ranges::any_of(repeated,
+                               [](const TimeRange& each) { return each.last - each.first > RepeatedSeconds; });
+}
+
+/// No search by halves finds the ends of a range near such a step. Empty when the range is.
+BlockSpan FindEnclosingBlocksByTime(RecordedDataReader& reader, TimeRange range)
+{
+    BlockSpan blocks{reader.FindTime(range.first - SecondsPerDay), reader.FindTime(range.last + SecondsPerDay)};
+    const auto isOutside = [&](std::int64_t number) {
+        const std::optional<TimeValue> time = TimeOf(reader, number);
+        return !time || *time < range.first || *time >= range.last;
     };
-    return !FindRepeatedTimes(near, timeOf).empty();
+    while (blocks.first < blocks.end && isOutside(blocks.first))
+        ++blocks.first;
+    while (blocks.first < blocks.end && isOutside(blocks.end - 1))
+        --blocks.end;
+    return blocks;
 }
 
 } // namespace
+
+double FurthestSetBack(const CProject& project, TimeRange ends, std::int64_t blockCount)
+{
+    // More scans than there was time for. They may also be from a shorter interval, so mostly no more than a day.
+    const double seconds = ends.last - ends.first;
+    const double repeated = static_cast<double>(blockCount) * project.settings.interval.seconds - seconds;
+    return seconds < 0 ? std::max<double>(repeated, SecondsPerDay)
+                       : std::clamp<double>(repeated, RepeatedSeconds, SecondsPerDay);
+}
 
 TimeRange WidenBySetBacks(const CProject& project, const QString& dataFile, TimeRange range)
 {
@@ -133,6 +169,10 @@ std::int64_t FindFirstPass(BlockReader& blocks, TimeValue time)
 
 BlockSpan FindEnclosingBlocks(RecordedDataReader& reader, TimeRange range)
 {
+    if (IsFarSetBackNear(reader, range.first) || IsFarSetBackNear(reader, range.last)) {
+        if (const BlockSpan blocks = FindEnclosingBlocksByTime(reader, range); blocks.first < blocks.end)
+            return blocks;
+    }
     BlockSpan blocks{reader.FindTime(range.first), reader.FindTime(range.last)};
     if (IsSetBackNear(reader, range.last)) {
         const BlockSpans last = reader.FindSpans(
@@ -144,7 +184,7 @@ BlockSpan FindEnclosingBlocks(RecordedDataReader& reader, TimeRange range)
 
 std::int64_t FindNearestPass(RecordedDataReader& reader, TimeValue time)
 {
-    if (IsSetBackNear(reader, time)) {
+    if (IsSetBackNear(reader, time) || IsFarSetBackNear(reader, time)) {
         for (const double seconds : std::array<double, 3>{1, SecondsPerMinute, RepeatedSeconds}) {
             if (const BlockSpans spans = reader.FindSpans({time, time + seconds}); !spans.empty())
                 return spans.front().first;

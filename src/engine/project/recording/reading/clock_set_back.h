@@ -15,6 +15,10 @@ class RecordedDataReader;
 /// So far from a time, the same time may have been recorded again.
 inline constexpr double RepeatedSeconds = SecondsPerHour + SecondsPerMinute;
 
+/// How far from a time a file with these first and last scans may hold it again, and at least `RepeatedSeconds`. Reads
+/// nothing.
+double FurthestSetBack(const CProject& project, TimeRange ends, std::int64_t blockCount);
+
 /// `range`, in order, and widened to the earliest and the latest time of a file whose clock was set back, however far.
 /// The first and the last scan of such a file may not enclose the others.
 TimeRange WidenBySetBacks(const CProject& project, const QString& dataFile, TimeRange range);

@@ -223,7 +223,9 @@ TimeRange RecordedRange(const CProject& project, bool allFiles)
     std::erase_if(files, [](const AFInfo& file) { return !file.IsUsable(); });
     for (const AFInfo& file : files) {
         TimeRange own{file.firstTime, file.lastTime};
-        if (own.last < own.first || &file == &files.front() || &file == &files.back())
+        const double margin = FurthestSetBack(project, own, file.scanCount);
+        const bool mayPass = own.first - margin < range.first || own.last + margin > range.last;
+        if (mayPass || &file == &files.front() || &file == &files.back())
             own = WidenBySetBacks(project, file.path, own);
         range = {std::min(range.first, own.first), std::max(range.last, own.last)};
     }

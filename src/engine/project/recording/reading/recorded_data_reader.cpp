@@ -97,10 +97,13 @@ void KeepFilesOfRange(const CProject& project, std::vector<RecordedFile>& files,
     const auto overlaps = [range](TimeRange times, double margin) {
         return times.first - margin <= range.last && times.last + margin >= range.first;
     };
+    const auto mayHoldMore = [&](const RecordedFile& file) {
+        return overlaps(file.range, FurthestSetBack(project, file.range, file.blockCount)) &&
+               overlaps(WidenBySetBacks(project, file.path, file.range), 0);
+    };
     std::vector<RecordedFile> kept;
     for (RecordedFile& file : files) {
-        if (overlaps(file.range, 0) ||
-            (overlaps(file.range, RepeatedSeconds) && overlaps(WidenBySetBacks(project, file.path, file.range), 0)) ||
+        if (overlaps(file.range, 0) || mayHoldMore(file) ||
             (file.range.first > range.last && std::exchange(oneMore, false)))
             kept.push_back(std::move(file));
     }
@@ -206,6 +209,12 @@ std::int64_t RecordedDataReader::FindTime(TimeValue time)
     for (const RecordedFile& file : m_files) {
         if (time <= file.range.first)
             return file.firstBlock;
+        if (file.range.last < file.range.first) {
+            const BlockSpan part{file.blocksBefore, file.blocksBefore + file.blockCount};
+            if (const BlockSpans later = Probe(file).FindSpans(time, HUGE_VAL, part); !later.empty())
+                return file.Origin() + later.front().first;
+            continue;
+        }
         // A file that ends in the second pass through an hour holds later times than its last.
         if (file.range.last + RepeatedSeconds < time)
             continue;
@@ -218,9 +227,10 @@ std::int64_t RecordedDataReader::FindTime(TimeValue time)
 
 BlockSpans RecordedDataReader::FindSpans(TimeRange range)
 {
-    const TimeRange searched{range.first - RepeatedSeconds, range.last + RepeatedSeconds};
     BlockSpans spans;
     for (const RecordedFile& file : m_files) {
+        const double margin = FurthestSetBack(m_project, file.range, file.blockCount);
+        const TimeRange searched{range.first - margin, range.last + margin};
         if (file.range.last < searched.first || file.range.first > searched.last)
             continue;
         BlockReader& blocks = Probe(file);
