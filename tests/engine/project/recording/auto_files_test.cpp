@@ -7,6 +7,7 @@
 #include "engine/project/recording/autofiles/auto_file_scan.h"
 #include "engine/project/recording/reading/data_file_state.h"
 #include "engine/project/recording/recording_prompts.h"
+#include "engine/project/scan/time_base.h"
 #include "engine/settings/startup/startup_settings.h"
 #include "platform/file_system.h"
 #include "recording_fixture.h"
@@ -358,12 +359,13 @@ TEST_P(AutoFiles, AChangeForAnotherReasonDoesNotTakeTheFixpointsPlace)
     settings.fixpointHour = 14;
     Begin();
     constexpr int Fixpoint = 3600 - 5 * 60 - 9;
+    Record(Fixpoint - 10, 5);
     project->run.jobs.Set(ProjectJob::ChangeAutoFile);
     Record(Fixpoint - 5, 10);
     EXPECT_EQ(ScansIn("00003"), Numbers(Fixpoint, 5));
     // The end of summer time comes to it again.
     Record(Fixpoint - 3600 + 5, 3600);
-    EXPECT_THAT(NamesOnDisk(), ElementsAre("00002", "00003"));
+    EXPECT_THAT(NamesOnDisk(), ElementsAre("00001", "00002", "00003"));
 }
 
 TEST_P(AutoFiles, AComputerThatRestartsEveryDayBeginsItsFilesInTime)
@@ -589,6 +591,54 @@ TEST_P(AutoFiles, AQuickScanSeesTheNewestFileGrow)
     ASSERT_EQ(ScanAutoFiles(*project, {.mode = AutoFileScanMode::Quick}), 101);
     const std::vector<AFInfo> list = CopyAutoFileList(*project);
     EXPECT_EQ(std::ranges::find(list, "00003", &AFInfo::name)->lastTime, Start + 1007);
+}
+
+TEST_P(AutoFiles, FilesWhoseBatchFilesAreYetToBeMadeAreKept)
+{
+    project->settings.electronicRecords.enabled = true;
+    settings.filesToKeep = 1;
+    Begin();
+    for (int scan = 0; scan < 300; scan += 60) {
+        Record(scan, 60);
+        UpdateDataFileInfo(*project);
+    }
+    EXPECT_EQ(NamesOnDisk().size(), 5);
+    project->autoFiles.pendingRecords.clear();
+    Record(300, 1);
+    EXPECT_THAT(NamesOnDisk(), ElementsAre("00005", "00006"));
+}
+
+TEST_P(AutoFiles, ASeriesThatStopsAtItsEndIsBegunAnewOnlyWhenTheUserSaysSo)
+{
+    settings.endNumber = 2;
+    settings.stopAtEnd = true;
+    settings.restart = AutoFileRestart::CreateNewFile;
+    Begin();
+    Record(0, 70);
+    project->run.state.Clear(RunState::Measuring);
+    ScriptedPrompts user;
+    EXPECT_EQ(InitAutoFile(*project), AutoFileResult::Failed);
+    EXPECT_EQ(ScansIn("00001"), Numbers(0, 60));
+    user.answers = {REQ_NO};
+    EXPECT_EQ(InitAutoFile(*project), AutoFileResult::Done);
+    EXPECT_THAT(NamesOnDisk(), ElementsAre("00002"));
+}
+
+TEST_P(AutoFiles, AllDataReachToTheLatestTimeThoughTwoFilesFollowTheStepOfTheClock)
+{
+    settings.triggers = {};
+    SetScanInterval(*project, 120);
+    Begin();
+    for (const auto& [first, count] : {std::pair{0, 100}, {100, 500}, {400, 20}}) {
+        project->run.jobs.Assign(ProjectJob::ChangeAutoFile, first != 0);
+        Record(first, count);
+        if (first == 100)
+            Record(300, 100);
+    }
+    project->run.state.Clear(RunState::Measuring);
+    ASSERT_EQ(ScanAutoFiles(*project), 3);
+    UpdateDataFileInfo(*project);
+    EXPECT_EQ(RecordedRange(*project, true).last, Start + 599 * 120);
 }
 
 } // namespace

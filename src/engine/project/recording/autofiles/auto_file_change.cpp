@@ -252,8 +252,12 @@ QStringList TakeSurplusFiles(CProject& project, const QString& oldFile)
     std::erase_if(finished, [&](const AFInfo& file) { return IsSamePath(file.path, newFile); });
     SortByAge(finished, state.recordedOrder, oldFile, project.settings.autoFile.mode == AutoFileMode::Extended);
     QStringList surplus;
-    for (int index = 0; index < std::ssize(finished) - project.settings.autoFile.filesToKeep; ++index)
-        surplus << finished[index].path;
+    for (int index = 0; index < std::ssize(finished) - project.settings.autoFile.filesToKeep; ++index) {
+        // Its batch file may wait for a drive.
+        if (std::ranges::find(state.pendingRecords, finished[index].name, &AutoEresFileInfo::name) ==
+            state.pendingRecords.end())
+            surplus << finished[index].path;
+    }
     // A series may have run for years before only its newest files are kept.
     const QSet<QString> known(surplus.begin(), surplus.end());
     std::erase_if(state.list, [&](const AFInfo& file) { return known.contains(file.path); });

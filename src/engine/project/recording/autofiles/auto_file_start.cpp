@@ -92,7 +92,9 @@ AutoFileResult AppendOrReplace(const CProject& project, bool isLatestFile, bool 
     }
     // In a series that has wrapped round, the proposal is the latest recording, which must not go unasked.
     RequestResult answer = isLatestFile ? REQ_YES : REQ_NO;
-    if (mayAsk && project.settings.autoFile.restart != AutoFileRestart::CreateNewFile)
+    // A series that stops at its end is not meant to come round and replace its first file.
+    const AutoFileSettings& settings = project.settings.autoFile;
+    if (mayAsk && (settings.restart != AutoFileRestart::CreateNewFile || (settings.stopAtEnd && !isLatestFile)))
         answer =
             ShowRequestDialog(text::ZelkMessage, text::RecordNumberExists, text::AppendToRecord, text::ReplaceRecord);
     if (answer == REQ_NO) {
