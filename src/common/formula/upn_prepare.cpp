@@ -1,3 +1,4 @@
+#include "common/formula/skipped_characters.h"
 #include "common/formula/upn.h"
 #include "common/formula/upn_tokens.h"
 #include "common/strings/characters.h"
@@ -189,6 +190,20 @@ private:
 };
 
 } // namespace
+
+bool HasSkippedCharacters(const QString& formula, std::span<const IdentifierInfo> aliases)
+{
+    constexpr QByteArrayView OtherMeaningful = " \t\r\n()_.";
+    bool quoted = false;
+    for (const char character : ToStoredText(ApplyAliases(formula, aliases))) {
+        if (character == UpnChar::Quote)
+            quoted = !quoted;
+        else if (!quoted && !IsAsciiLetterOrDigit(character) && !IsUpnOperator(character) &&
+                 !OtherMeaningful.contains(character))
+            return true;
+    }
+    return false;
+}
 
 std::optional<QByteArray> PrepareUpnFormula(const QString& formula, std::span<const IdentifierInfo> aliases)
 {

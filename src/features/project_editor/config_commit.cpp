@@ -29,9 +29,11 @@
 #include "engine/project/file/foreign_setup.h"
 #include "engine/project/file/project_file.h"
 #include "engine/project/file/recording_lock.h"
+#include "engine/project/math/formula_check.h"
 #include "engine/project/math/math_preparation.h"
 #include "engine/project/model/channels/alarm_values.h"
 #include "engine/project/model/channels/channel_renumbering.h"
+#include "engine/project/model/channels/formula_references.h"
 #include "engine/project/model/channels/project_channels.h"
 #include "engine/project/model/interfaces/project_views.h"
 #include "engine/project/model/interfaces/window_layouts.h"
@@ -181,6 +183,38 @@ void AssignUniqueIds(const ConfigSession& session)
     }
 }
 
+QString WithoutChannelNumbers(const QString& formula)
+{
+    return RewriteChannelReferences(formula, [](int) { return 0; }).remove(u' ');
+}
+
+/// The formulas that are computed, misread as they may be, without their channel numbers: those change when channels
+/// are inserted.
+QSet<QString> MisreadFormulas(const CProject& project)
+{
+    QSet<QString> formulas;
+    for (const Channel& channel : project.channels) {
+        if (channel.settings.options.Has(ChannelOption::MathOn) && IsMisread(project, channel))
+            formulas.insert(WithoutChannelNumbers(channel.settings.formula));
+    }
+    return formulas;
+}
+
+/// Those that the project has already go on as before.
+bool AreNewFormulasRead(const ConfigSession& session)
+{
+    const CProject& edited = *session.editProject;
+    const QSet<QString> known = session.editingCopy ? MisreadFormulas(*session.document) : QSet<QString>();
+    for (const Channel& channel : edited.channels) {
+        if (!channel.settings.options.Has(ChannelOption::MathOn) || !IsMisread(edited, channel) ||
+            known.contains(WithoutChannelNumbers(channel.settings.formula)))
+            continue;
+        ReportFormulaError(FormulaError::Syntax, &channel);
+        return false;
+    }
+    return true;
+}
+
 /// Lays the channels out and compiles their formulas.
 bool Prepare(ConfigSession& session)
 {
@@ -192,7 +226,7 @@ bool Prepare(ConfigSession& session)
     if (!KeepsDataReadable(session))
         return false;
     StoreImageExports(session);
-    if ((!session.editingCopy || session.mathModified) && !InitMath(edited))
+    if ((!session.editingCopy || session.mathModified) && !(AreNewFormulasRead(session) && InitMath(edited)))
         return false;
     if (session.document->IsMeasuring() && TestInvalidData(edited, {DataTest::Math}) != InvalidData::None)
         return false;

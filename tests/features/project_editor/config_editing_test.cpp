@@ -206,6 +206,19 @@ TEST_F(ConfigEditing, EachFaultStopsTheSaveWithItsMessageAndLeavesTheDocument)
     }
 }
 
+TEST_F(ConfigEditing, AMistypedFormulaIsRefusedUnlessTheProjectHasItAlready)
+{
+    AddTestMathChannel(*project, "X1²");
+    InsertChannels(Open(), InsertPosition::Top);
+    EXPECT_EQ(Row(8).formula.remove(' '), "X2²");
+    session->mathModified = true;
+    ASSERT_EQ(CommitConfiguration(*session), CommitResult::Saved) << qPrintable(user.shown.join('\n'));
+
+    SetCellText(*session, *session->Channels().Find(8), ConfigColumn::Formula, "X1>2");
+    EXPECT_EQ(CommitConfiguration(*session), CommitResult::Refused);
+    EXPECT_EQ(user.shown.last(), "Math formula error-->   Line 8: Syntax error!");
+}
+
 TEST_F(ConfigEditing, SavingLimitsTheIntervalAndLogarithmicScales)
 {
     Open().scan = {.sampleRate = "3000", .unit = IntervalUnit::Hours, .trigger = {}};

@@ -36,6 +36,7 @@
 #include "engine/project/file/project_file.h"
 #include "engine/project/file/recording_lock.h"
 #include "engine/project/lifecycle/texts.h"
+#include "engine/project/math/formula_check.h"
 #include "engine/project/math/math_preparation.h"
 #include "engine/project/model/interfaces/project_views.h"
 #include "engine/project/model/open_projects.h"
@@ -241,6 +242,18 @@ StartResult FailWithTrace(const char* reason)
     return StartResult::Failed;
 }
 
+/// They were accepted once, and the user may rely on what they give.
+void LogMisreadFormulas(const CProject& project)
+{
+    for (const Channel& channel : project.channels) {
+        if (channel.settings.options.Has(ChannelOption::MathOn) && IsMisread(project, channel)) {
+            AddDeviceMessage(MessageKind::SystemInformation,
+                             Format("%s: %s %s", GetFileBaseName(project.files.path),
+                                    FormatFormulaError(FormulaError::Syntax, &channel), channel.settings.formula));
+        }
+    }
+}
+
 StartResult PrepareRecording(CProject& project, StartOptions options)
 {
     const bool silent = options.Has(StartOption::Silent);
@@ -259,6 +272,7 @@ StartResult PrepareRecording(CProject& project, StartOptions options)
     PaintBetweenSteps();
     if (!InitMath(project))
         return FailWithTrace("InitMath failed");
+    LogMisreadFormulas(project);
     PaintBetweenSteps();
     TraceMarker(project, "PM19");
     if (TestInvalidData(project, DataTest::Math) != InvalidData::None)

@@ -1,6 +1,7 @@
 #include "engine/project/math/formula_check.h"
 
 #include "common/format.h"
+#include "common/formula/skipped_characters.h"
 #include "common/formula/upn_tokens.h"
 #include "common/numbers/number_scanner.h"
 #include "common/prompts.h"
@@ -121,6 +122,27 @@ bool HasDecimalComma(const QString& formula)
     return false;
 }
 
+/// Whether all that follows the letters of a name counts.
+bool IsReadToItsEnd(const FormulaToken& token)
+{
+    static const QRegularExpression interval(QStringLiteral("^(SR|[0-9]+(MS|SR|[SMH])?)$"));
+    static const QRegularExpression period(QStringLiteral("^[0-9]+_[0-9]+[IHDMY]$"));
+    if (token.suffix.empty() || token.plainNumber)
+        return token.operand.kind != Totalizer;
+    const QString suffix = QString::fromLatin1(QByteArrayView(token.suffix));
+    switch (token.operand.kind) {
+    case SlidingMean:
+    case Integral:
+    case IntervalDifference:
+    case WindowStatistics:
+        return interval.match(suffix).hasMatch();
+    case Totalizer:
+        return period.match(suffix).hasMatch();
+    default:
+        return false;
+    }
+}
+
 Text TextOf(FormulaError error)
 {
     switch (error) {
@@ -172,6 +194,20 @@ CompiledFormula CompileFormula(const CProject& project, const Channel& channel)
     return {error == FormulaError::None ? *tokens : QByteArray(), error};
 }
 
+bool IsMisread(const CProject& project, const Channel& channel)
+{
+    const QString& formula = channel.settings.formula;
+    if (HasSkippedCharacters(formula, project.settings.aliases))
+        return true;
+    const QByteArray tokens = PrepareUpnFormula(formula, project.settings.aliases).value_or(QByteArray());
+    for (UpnTokenizer tokenizer(tokens); !tokenizer.AtEnd();) {
+        const UpnToken token = tokenizer.Next();
+        if (token.operation == 0 && !IsReadToItsEnd(ClassifyFormulaToken(token.WithoutSign())))
+            return true;
+    }
+    return false;
+}
+
 FormulaError CheckFormula(const CProject& project, const Channel& channel, const QByteArray& tokens,
                           const std::function<int(int)>& argumentsOfFunction)
 {
@@ -200,12 +236,16 @@ FormulaError CheckFormula(const CProject& project, const Channel& channel, const
     return error != FormulaError::None ? error : Unless(calls == functions.size(), FormulaError::Syntax);
 }
 
-void ReportFormulaError(FormulaError error, const Channel* channel)
+QString FormatFormulaError(FormulaError error, const Channel* channel)
 {
     const QString place =
         channel ? Format("%s %s %d: ", text::MathFormulaError, text::FormulaLine, channel->number) : QString();
     const bool explained = error == FormulaError::Syntax && channel && HasDecimalComma(channel->settings.formula);
-    ShowMessage(text::ZelkServiceMessage,
-                place + LoadResourceText(TextOf(error)) +
-                    (explained ? " Numbers in formulas need a decimal point, as a comma separates parameters." : ""));
+    return place + LoadResourceText(TextOf(error)) +
+           (explained ? " Numbers in formulas need a decimal point, as a comma separates parameters." : "");
+}
+
+void ReportFormulaError(FormulaError error, const Channel* channel)
+{
+    ShowMessage(text::ZelkServiceMessage, FormatFormulaError(error, channel));
 }

@@ -38,9 +38,15 @@ struct CompiledFormula {
 /// Compiles the channel's formula text with the project's aliases, and checks all but the argument counts.
 CompiledFormula CompileFormula(const CProject& project, const Channel& channel);
 
+/// Whether the formula compiles to something else than it says: it has characters that are skipped, or a name whose end
+/// is not read, as in X1X2 and IN1D. Projects hold such formulas and are computed with them, so refuse only new ones.
+bool IsMisread(const CProject& project, const Channel& channel);
+
 /// Checks the names of a compiled formula and, given the argument count of each formula function, the calls.
 FormulaError CheckFormula(const CProject& project, const Channel& channel, const QByteArray& tokens,
                           const std::function<int(int functionNumber)>& argumentsOfFunction = {});
 
-/// Shows the error, naming the channel when there is one.
+/// The error, with the channel when there is one.
+QString FormatFormulaError(FormulaError error, const Channel* channel);
+/// Shows that.
 void ReportFormulaError(FormulaError error, const Channel* channel);

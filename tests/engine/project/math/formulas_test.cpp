@@ -1,3 +1,4 @@
+#include "engine/project/math/formula_check.h"
 #include "engine/project/math/formula_evaluator.h"
 #include "engine/project/math/formula_values.h"
 #include "engine/project/math/math_preparation.h"
@@ -431,6 +432,23 @@ TEST_F(Formulas, PreparationTellsReadersWhatTheyNeed)
     EXPECT_EQ(project->math.evaluationClass, EvaluationClass::WholeRun);
     EXPECT_EQ(project->math.historySpan, 10000);
     EXPECT_TRUE(project->run.jobs.Has(ProjectJob::MeansAndIntegrals));
+}
+
+TEST_F(Formulas, OnlyMistypedOnesAreMisread)
+{
+    project->settings.aliases = {{"summe²", "X2"}};
+    Channel& channel = AddTestMathChannel(*project, "");
+    const auto isMisread = [&](const char* formula) {
+        ChangeMathString(channel, formula);
+        return IsMisread(*project, channel);
+    };
+    for (const char* formula :
+         {"X1²", "MAX(X1;X2)", "X1>2", "X1X2", "IN1D(X1)", "SM5X(X1)", "TR1_1W", "TR1", "SUM1H(X1)"})
+        EXPECT_TRUE(isMisread(formula)) << formula;
+    for (const char* formula :
+         {"-X1 * 1.5E-3 + (SUMME² - PI)^2", "MAX(X1,X2)+MIN(M1,N1)+SINH(Y1)", "IN10M(X1)+SM(X1)+SM5SR(X1)+ID500MS(X1)",
+          "SDSR(X1,2)+ID1H(X1)+TR1_15I+TR2_1M", "DLL(1,\"a>b;²\",X1)+RXMAX(1,3)+R1+RS2(U1)+F1(P2(Z))", "RV(INV,5)&3|1"})
+        EXPECT_FALSE(isMisread(formula)) << formula;
 }
 
 TEST_F(Formulas, ErrorsNameTheChannel)

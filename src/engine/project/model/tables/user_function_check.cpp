@@ -1,5 +1,6 @@
 #include "engine/project/model/tables/user_function_check.h"
 
+#include "common/formula/skipped_characters.h"
 #include "common/formula/upn.h"
 #include "common/formula/upn_tokens.h"
 #include "common/numbers/number_scanner.h"
@@ -68,6 +69,8 @@ UserFunctionCheck CheckUserFunctionFormula(const QString& formula, int ownNumber
         if (const UserFunctionError error = CheckFormulaToken(token.WithoutSign(), ownNumber, letters); error != None)
             return {error};
     }
+    if (HasSkippedCharacters(formula))
+        return {Syntax};
     const int count = std::popcount(letters);
     return std::countr_one(letters) == count ? UserFunctionCheck{None, count} : UserFunctionCheck{ParameterGap};
 }

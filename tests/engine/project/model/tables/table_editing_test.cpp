@@ -24,6 +24,7 @@ TEST(UserFunctionCheck, CountsParametersAndNamesTheFault)
         {"(A+", 1, {Syntax}},
         {"1X+A", 1, {Syntax}},
         {"AB+1", 1, {InvalidIdentifier}},
+        {"A²", 1, {Syntax}},
         {"A+?", 1, {InvalidVariable}},
         {"F12(A)", 13, {None, 1}},
     };
