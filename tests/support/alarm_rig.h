@@ -63,7 +63,7 @@ public:
                 channel.run.current = values[channel.number - 1];
             StoreValueSlot(&row[(channel.number - 1) * ValueSlotSize], channel.run.current);
         }
-        CheckChannelAlarms(*project, Start + second, row);
+        CheckChannelAlarms(*project, Start + second, row, std::exchange(isAfterPause, false));
     }
 
     void Scan(double second, const std::vector<float>& values)
@@ -92,5 +92,6 @@ public:
     TestClock clock{Start};
     std::shared_ptr<CProject> project;
     int message = 0;
+    bool isAfterPause = false; ///< The next scan.
     std::vector<std::uint8_t> row;
 };

@@ -93,7 +93,10 @@ void FetchAhead(const ChannelList& channels, int position)
 /// `Publish`, which runs without `ChannelAlarmLock`.
 class AlarmPass {
 public:
-    AlarmPass(CProject& project, TimeValue scanTime) : m_project(project), m_scanTime(scanTime) {}
+    AlarmPass(CProject& project, TimeValue scanTime, bool afterPause)
+        : m_project(project), m_scanTime(scanTime), m_afterPause(afterPause)
+    {
+    }
 
     void Evaluate(std::span<std::uint8_t> values);
     void Publish();
@@ -117,6 +120,7 @@ private:
 
     CProject& m_project;
     const TimeValue m_scanTime;
+    const bool m_afterPause;
     /// Once for all channels, since the calendar takes its time.
     const double m_curveSeconds =
         m_project.settings.alarms.useDynamicAlarmFile ? SecondsSinceCurveStart(m_project, m_scanTime) : 0;
@@ -139,7 +143,7 @@ void AlarmPass::Evaluate(std::span<std::uint8_t> values)
     std::scoped_lock historyLock(m_project.history.lock);
     std::scoped_lock lock(ChannelAlarmLock());
     ProjectAlarms& alarms = m_project.alarms;
-    alarms.presentBefore = alarms.presentNow;
+    alarms.presentBefore = alarms.presentNow && !m_afterPause;
     alarms.alarmChannelCount = 0;
     alarms.handledThisPass = false;
 
@@ -226,6 +230,9 @@ void AlarmPass::CheckChannel(Channel& channel, std::span<std::uint8_t> values)
 /// Tells whether the level is pending or raised by this scan.
 bool AlarmPass::CheckLevel(const Level& level)
 {
+    // Nobody knows of the time between, so it counts neither for the alarm nor for its delay.
+    if (m_afterPause)
+        Clear(level);
     if (level.settings.enabled && level.Has(ALARM_FLAG_SIMULATE)) {
         Advance(level, true);
         return true;
@@ -265,11 +272,15 @@ bool AlarmPass::TestCondition(const Level& level)
     if (level.index == DeviceAlarmLevel)
         return TestDeviceAlarm(level.channel);
     std::optional<AlarmType>& latched = level.state.latchedType;
-    if (latched && *latched != level.settings.type)
+    const AlarmType type = level.settings.type;
+    if (latched && *latched != type)
+        return false;
+    const bool comparesScans = type == ALARM_TYPE_DH || type == ALARM_TYPE_DL;
+    if (m_afterPause && comparesScans && level.index < StandardLevelCount)
         return false;
     if (!TestAlarmCondition(m_project, m_curveSeconds, level.channel, level.index))
         return false;
-    latched = level.settings.type;
+    latched = type;
     return true;
 }
 
@@ -461,11 +472,11 @@ void AlarmPass::Publish()
 
 } // namespace
 
-void CheckChannelAlarms(CProject& project, TimeValue scanTime, std::span<std::uint8_t> values)
+void CheckChannelAlarms(CProject& project, TimeValue scanTime, std::span<std::uint8_t> values, bool afterPause)
 {
     if (IsBeforeTriggeredStart(project) || project.run.jobs.Has(ProjectJob::DiscardScan))
         return;
-    AlarmPass pass(project, scanTime);
+    AlarmPass pass(project, scanTime, afterPause);
     pass.Evaluate(values);
     pass.Publish();
 }

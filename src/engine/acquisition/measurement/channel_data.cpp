@@ -118,7 +118,7 @@ void MakeChannelData(CProject& project, std::span<std::uint8_t> record, TimeValu
         step = ChannelStep::Triggers;
         CheckStartStopTriggers(project);
         step = ChannelStep::Alarms;
-        CheckChannelAlarms(project, time, row);
+        CheckChannelAlarms(project, time, row, flags.Has(BlockFlag::PauseEnd));
         StoreAlarmLevels(project, record);
         step = ChannelStep::History;
         StoreScanInHistory(project, time, flags, row);

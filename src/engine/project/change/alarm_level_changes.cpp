@@ -4,6 +4,7 @@
 #include "common/strings/stored_text.h"
 #include "engine/hooks/remote_client.h"
 #include "engine/hooks/remote_scripts.h"
+#include "engine/project/alarms/alarm_files.h"
 #include "engine/project/alarms/current_alarms.h"
 #include "engine/project/change/channel_prints.h"
 #include "engine/project/groups/channel_removal.h"
@@ -75,6 +76,16 @@ bool ChangeAndTell(const AlarmLevelRef& target, Tag tag, const QString& value, C
     return true;
 }
 
+/// Afterwards the alarm pass finds no alarm whose end it could log.
+void EndAlarm(const CProject& project, Channel& channel, int level, AlarmLines& lines)
+{
+    const std::scoped_lock lock(ChannelAlarmLock());
+    if (channel.run.levels[level].active && channel.settings.levels[level].flags.Has(ALARM_FLAG_LOG) &&
+        !project.IsRemoteView())
+        FormatChannelValueLine(lines, project, channel, level, {.kind = AlarmLineKind::Cleared});
+    ResetAlarmLevels(channel, &project, level);
+}
+
 } // namespace
 
 void ChangeLevelInWorkingCopy(const CProject& project, const Channel& channel, int level,
@@ -117,11 +128,12 @@ void NoteChangedAlarmLevel(CProject& project, int channel, int level)
 bool ApiSetChannelAlarmValue(const AlarmLevelRef& target, int on, int type, const QString& text)
 {
     CProject& project = target.project;
+    AlarmLines lines;
     const auto change = [&](Channel& channel, AlarmLevelSettings& level) {
         if (on >= 0)
             level.enabled = on != 0;
         if (on == 0)
-            ResetAlarmLevels(channel, &project, target.level);
+            EndAlarm(project, channel, target.level, lines);
         if (type >= 0 && type < AlarmTypeCount)
             level.type = static_cast<AlarmType>(type);
         if (const QString limit = text.section(';', 0, 0); !limit.isEmpty())
@@ -129,6 +141,7 @@ bool ApiSetChannelAlarmValue(const AlarmLevelRef& target, int on, int type, cons
     };
     if (!ChangeLevel(target, StandardLevelCount, change))
         return false;
+    SaveAlarms(project, lines);
     if (!project.IsRemoteView() && !project.edit.isWorkingCopy)
         QueueLimitUpdate(project, *project.channels.Find(target.channel), target.level,
                          text.section(';', 1, 1).toInt() != 0 ? LimitUpdate::QueueOnly : LimitUpdate::SendNow);
