@@ -76,7 +76,8 @@ private:
 
     Reply TakeSetup(const DriverCall& call, const EasybusReply& reply)
     {
-        if (!reply.IsFrame() || (reply.IsData() && reply.Byte(3) != static_cast<std::uint8_t>(AskedCode())))
+        // Not every module repeats the code of the question.
+        if (!reply.IsFrame())
             return Reply::Invalid;
         if (m_question == Question::Unit)
             m_unit = reply.Word();

@@ -83,6 +83,7 @@ public:
     std::set<int> refused;
     bool isNarrow = false; ///< Knows only short record numbers.
     bool damagesRecords = false;
+    bool repeatsCodes = true; ///< In its answers.
 
 private:
     static constexpr char Refusal = 0x50;
@@ -127,7 +128,7 @@ private:
         if (refused.contains(code))
             return Refuse();
         const auto answer = [&](const QByteArray& result) {
-            return Answer(QByteArray().append(char(code)).append(char(subValue)) + result);
+            return Answer(QByteArray().append(repeatsCodes ? char(code) : '\0').append(char(subValue)) + result);
         };
         const quint32 number = data.toHex().toUInt(nullptr, 16);
         const bool isWide = data.size() == 4;

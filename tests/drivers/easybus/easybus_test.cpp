@@ -253,7 +253,10 @@ TEST_F(Easybus, AModuleThatWasSetToAnotherUnitDuringAnOutageHasNoValuesUnderTheO
         EXPECT_TRUE(reaches(hasValue));
         line.StopServing();
         EXPECT_TRUE(reaches([&] { return !hasValue(); }));
-        Edit([unit](EasybusModule& each) { each.unit = unit; });
+        Edit([unit](EasybusModule& each) {
+            each.unit = unit;
+            each.repeatsCodes = false; // Some never do.
+        });
         module.Serve(line);
     }
     EXPECT_TRUE(reaches([this] { return device.lastStatus == DEV_STATUS_CONTINUE; }));
