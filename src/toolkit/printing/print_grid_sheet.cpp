@@ -1,6 +1,7 @@
 #include "toolkit/printing/print_grid_sheet.h"
 
 #include "common/busy.h"
+#include "engine/devices/texts.h"
 #include "engine/project/model/project.h"
 #include "platform/stop_signal.h"
 #include "toolkit/lists/x_list_ctrl.h"
@@ -17,6 +18,15 @@ constexpr int PixelsPerCharacter = 8;
 /// What an upright A4 page holds.
 constexpr int UprightCharacters = 110;
 constexpr int SliceMilliseconds = 20;
+
+/// What a check box without a text says.
+QString PrintedCell(const XListCtrl& list, int row, int column)
+{
+    const QString shown = list.GetCellText(row, column);
+    if (!shown.isEmpty() || list.GetCellCheck(row, column) == ListCellInfo::NoCheckBox)
+        return shown;
+    return LoadResourceText(list.IsCellChecked(row, column) ? text::On : text::Off);
+}
 
 } // namespace
 
@@ -54,7 +64,7 @@ void AddListControlToPrintJob(const XListCtrl& list, GridPrintSheet& sheet, cons
             continue;
         GridColumnInfo printed{list.GetColumnHeading(column).left(LongestCaption), pixels / PixelsPerCharacter + 1};
         for (int row = 0; row < list.GetItemCount(); ++row)
-            printed.cells.append(list.GetCellText(row, column));
+            printed.cells.append(PrintedCell(list, row, column));
         table.columns.push_back(std::move(printed));
     }
     sheet.tables.push_back(std::move(table));

@@ -55,7 +55,9 @@ TEST_P(MXEditing, AChannelKeepsWithinItsRange)
     EXPECT_EQ(Set(Input, 0, Column::ScaleMin, "-100"), "-100.0");
     EXPECT_EQ(Set(Input, 0, Column::ScaleMax, "100"), "100.0");
     EXPECT_EQ(Set(Input, 0, Column::Decimals, "3"), "2");
-    EXPECT_EQ(Set(Input, 0, Column::ScaleMin, "-400"), "-300.00");
+    EXPECT_EQ(Set(Input, 0, Column::ScaleMax, "-400"), "300.00");
+    EXPECT_EQ(Set(Input, 0, Column::ScaleMin, "400"), "-300.00");
+    Set(Input, 0, Column::ScaleMax, "100");
     EXPECT_EQ(Set(Input, 0, Column::Unit, "bar"), "bar");
 
     // Its alarms lie in the scale.

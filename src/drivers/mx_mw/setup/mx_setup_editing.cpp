@@ -117,10 +117,13 @@ void FitDecimalPoint(MXSetupRow& row)
     row.scaleHigh = std::clamp(row.scaleHigh, -LargestRaw, LargestRaw);
 }
 
-double ScaleLimit(const MXSetupRow& row, double value)
+/// One that the unit cannot hold, on whichever side, becomes the widest on its own.
+double ScaleLimit(const MXSetupRow& row, double value, bool isLow)
 {
     const double most = LargestRaw / PowerOfTenInt(row.scaleDecimals);
-    return std::clamp(value, -most, most);
+    if (std::abs(value) <= most)
+        return value;
+    return isLow ? -most : most;
 }
 
 /// A scale may fall.
@@ -449,10 +452,10 @@ void MXSetupEditing::SetInputCell(Row& row, int column, const QString& value) co
         values.scaleDecimals = value.toInt();
         return FitDecimalPoint(values);
     case Column::ScaleMin:
-        values.scaleLow = ScaleLimit(values, number);
+        values.scaleLow = ScaleLimit(values, number, true);
         return;
     case Column::ScaleMax:
-        values.scaleHigh = ScaleLimit(values, number);
+        values.scaleHigh = ScaleLimit(values, number, false);
         return;
     case Column::Unit:
         values.unit = value;

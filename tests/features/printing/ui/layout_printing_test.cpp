@@ -147,13 +147,16 @@ TEST(LayoutPrinting, AListBecomesATableWithoutItsHiddenColumns)
     XListCtrl list;
     list.AddColumn("Hidden", 50);
     list.AddColumn("Shown", 50);
+    list.AddColumn("On", 50);
     list.hideColumn(0);
-    list.AddRow({"a", "b"});
+    for (const int row : {0, 1, 2})
+        list.AddRow({"a", "b"}), list.SetCellCheck(row, 2, row - 1);
     GridPrintSheet sheet;
     AddListControlToPrintJob(list, sheet, "T");
-    ASSERT_EQ(sheet.tables.at(0).columns.size(), 1U);
+    ASSERT_EQ(sheet.tables.at(0).columns.size(), 2U);
     EXPECT_EQ(sheet.tables[0].columns[0].width, 7);
-    EXPECT_THAT(sheet.tables[0].columns[0].cells, ElementsAre("b"));
+    EXPECT_THAT(sheet.tables[0].columns[0].cells, ElementsAre("b", "b", "b"));
+    EXPECT_THAT(sheet.tables[0].columns[1].cells, ElementsAre("", "Off", "On"));
 }
 
 TEST(LayoutChoice, AsksEachPromptOnceKeepsTheTextsAndRefusesSeveralFrames)
