@@ -3,12 +3,14 @@
 #include "common/busy.h"
 #include "common/format.h"
 #include "common/log/service_message.h"
+#include "common/painted_waits.h"
 #include "common/texts.h"
 #include "drivers/kit/driver_dialogs.h"
 #include "drivers/kit/opened_device.h"
 #include "drivers/umb/ui/texts.h"
 #include "drivers/umb/umb_discovery.h"
 #include "drivers/umb/umb_driver.h"
+#include "engine/acquisition/engine/texts.h"
 #include "engine/devices/connection/communication_test.h"
 #include "engine/devices/device_messages.h"
 #include "engine/devices/table/device_types.h"
@@ -94,17 +96,25 @@ bool DialogUMBDevice::FindClass()
         PrepareTest();
         return CheckDeviceCommunication(index, TestReport::OnFailure);
     }
-    const WaitCursor waitCursor;
-    for (m_settings.deviceClass = UMBDeviceSettings::LastClass; m_settings.deviceClass > 0; --m_settings.deviceClass) {
-        PrepareTest();
-        if (CheckDeviceCommunication(index)) {
-            LoadFields();
-            return true;
+    const bool wasCancelled = [this] {
+        // One window for all classes, whose Cancel ends the search.
+        const PaintedWaits waits(Format("%s: %s", device.name, text::TestingDeviceConnection));
+        const WaitCursor waitCursor;
+        for (int each = UMBDeviceSettings::LastClass; each > 0 && !waits.WasCancelled(); --each) {
+            m_settings.deviceClass = each;
+            PrepareTest();
+            if (CheckDeviceCommunication(index))
+                return false;
         }
-    }
-    PrepareTest();
-    ServiceMessageText(Format(text::NoUMBDevice, device.secAddress));
-    return false;
+        m_settings.deviceClass = 0;
+        PrepareTest();
+        return waits.WasCancelled();
+    }();
+    if (m_settings.deviceClass != 0)
+        LoadFields();
+    else if (!wasCancelled)
+        ServiceMessageText(Format(text::NoUMBDevice, device.secAddress));
+    return m_settings.deviceClass != 0;
 }
 
 void DialogUMBDevice::AutoDetect()
