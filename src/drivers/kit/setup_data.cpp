@@ -23,12 +23,13 @@ QString ChooseSetupToLoad(DeviceType type)
                        .defaultExtension = extension});
 }
 
-std::optional<QByteArray> ReadSetupData(const QString& path, DeviceType type)
+std::optional<QByteArray> ReadSetupData(const QString& path, DeviceType type, SetupHeader header)
 {
     File file = OpenFileShared(path, OpenMode::Read, Share::DenyNone, ErrorMode::Show);
     if (!file)
         return std::nullopt;
-    const bool fits = ReadDeviceSetupHeader(file, type) == DEV_STATUS_CONTINUE;
+    const bool fits = ReadDeviceSetupHeader(file, type) == DEV_STATUS_CONTINUE &&
+                      (header == SetupHeader::Optional || file.Position() > 0);
     std::optional<QByteArray> data = fits ? file.ReadAll() : std::nullopt;
     if (!data)
         ShowMessage(Format(text::NotASetupOfType, GetDeviceTypeName(type)));

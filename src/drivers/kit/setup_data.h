@@ -12,8 +12,14 @@
 
 /// Lets the user pick a setup file of the type to load. Empty when cancelled.
 QString ChooseSetupToLoad(DeviceType type);
-/// All behind the header. Tells the user when the file cannot be read or is a setup of another type.
-std::optional<QByteArray> ReadSetupData(const QString& path, DeviceType type);
+enum class SetupHeader {
+    Optional,
+    Required ///< Where any text would pass for the lines.
+};
+
+/// All behind the header. Tells the user when the file cannot be read or is no setup of the type.
+std::optional<QByteArray> ReadSetupData(const QString& path, DeviceType type,
+                                        SetupHeader header = SetupHeader::Optional);
 /// Asks for a file name and writes the setup. Tells the user when that fails.
 void SaveSetupDataAs(int index, QByteArrayView data);
 /// Hands the data to the audit trail as a setup file of the device.

@@ -36,7 +36,7 @@ std::optional<Settings> ReadCardSetup(const DriverCall& call)
 {
     const DeviceType type = call.block.deviceType == NoDeviceType ? call.device.type : call.block.deviceType;
     const std::optional<QByteArray> data =
-        call.block.fileName.isEmpty() ? std::nullopt : ReadSetupData(call.block.fileName, type);
+        call.block.fileName.isEmpty() ? std::nullopt : ReadSetupData(call.block.fileName, type, SetupHeader::Required);
     if (!data)
         return std::nullopt;
     Settings settings(type);

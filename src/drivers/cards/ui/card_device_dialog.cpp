@@ -158,7 +158,8 @@ void CardDeviceDialog::LoadSetup()
     if (!SaveFields())
         return;
     const QString path = ChooseSetupToLoad(device.type);
-    const std::optional<QByteArray> data = path.isEmpty() ? std::nullopt : ReadSetupData(path, device.type);
+    const std::optional<QByteArray> data =
+        path.isEmpty() ? std::nullopt : ReadSetupData(path, device.type, SetupHeader::Required);
     if (!data)
         return;
     LoadData(*data);

@@ -141,7 +141,8 @@ TEST_F(CardDialogs, AMultimeterTakesOverModelCardsAndOptions)
     const int index = Add(DeviceType::KE2701, instrument);
     const QString path = TestPath("Mine.750");
     prompts.answers = {REQ_CONFIRMED};
-    prompts.files = {{path}, {path}};
+    WriteTestFile(TestPath("notes.txt"), "1,2,3\n");
+    prompts.files = {{path}, {TestPath("notes.txt")}, {path}};
     using Dialog = DialogKE2700;
     user.OnDialog([](QWidget& dialog) {
             EXPECT_FALSE(Control(dialog, CardDeviceDialog::IdOfSlot(4)).isVisible());
@@ -159,6 +160,8 @@ TEST_F(CardDialogs, AMultimeterTakesOverModelCardsAndOptions)
             Grab(dialog, "multimeter");
             Click(dialog, CardDeviceDialog::IdSaveSetup);
             Choose(dialog, CardDeviceDialog::IdOfSlot(1), "-----");
+            Click(dialog, CardDeviceDialog::IdLoadSetup);
+            EXPECT_EQ(TextOf(dialog, CardDeviceDialog::IdOfSlot(0)), "7702");
             Click(dialog, CardDeviceDialog::IdLoadSetup);
             EXPECT_EQ(TextOf(dialog, CardDeviceDialog::IdOfSlot(1)), "7706");
             Click(dialog, IdOk);
@@ -190,6 +193,7 @@ TEST_F(CardDialogs, AMultimeterTakesOverModelCardsAndOptions)
     EXPECT_EQ(settings.averagingWindows.back(), 2.5F);
     EXPECT_TRUE(prompts.shown.join('\n').contains("Receive and use KE2750 settings?"));
     EXPECT_TRUE(prompts.shown.join('\n').contains("Press OK button in device dialog"));
+    EXPECT_EQ(prompts.shown.filter("This file is not a").size(), 1);
 
     // The file can be looked at without the device.
     prompts.choices = {1};
