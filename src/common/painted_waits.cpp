@@ -14,6 +14,12 @@ public:
             s_current->m_window->SetPercent(percent);
     }
 
+    void SetText(const QString& text) override
+    {
+        if (s_current && s_current->m_window)
+            s_current->m_window->SetText(text);
+    }
+
     bool IsCancelled() override { return s_current && !TakeTurn(); }
 };
 

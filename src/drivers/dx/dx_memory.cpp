@@ -96,7 +96,7 @@ bool DXMemory::CheckOutput() const
     return !isOther;
 }
 
-std::optional<std::vector<MemoryFolder>> DXMemory::List(MessageWindow& window)
+std::optional<std::vector<MemoryFolder>> DXMemory::List(BusyWindow& window)
 {
     m_window = &window;
     std::vector<MemoryFolder> memories;
@@ -169,7 +169,7 @@ bool DXMemory::DXReceiveDir(const QByteArray& command, InternalKind kind, Memory
             else
                 folder.files.push_back({name, ".DTG", FormatBytes("MO GET,TLOG,%d", number), "MO NEXT"});
         }
-        m_window->SetText(Format("%s: %d", text::DXInternalFiles, ++m_internalFiles));
+        m_window->Update(0, Format("%s: %d", text::DXInternalFiles, ++m_internalFiles));
     }
     return true;
 }
@@ -221,7 +221,7 @@ std::optional<MemoryFolder> DXMemory::ListCard()
             if (line.startsWith('.') || line.contains("Kbyte free"))
                 continue;
             files += m_large ? TrimmedEnd(line.mid(NameColumn, LongestName)) : line;
-            m_window->SetText(Format("%s: %d", text::DXExternalFiles, ++m_cardFiles));
+            m_window->Update(0, Format("%s: %d", text::DXExternalFiles, ++m_cardFiles));
         }
         const auto add = [&](MemoryFolder& parent, const QByteArrayList& endings) {
             parent.folders.push_back({FromCodePage(name), {}, FilesOfType(name, files, endings, m_large)});

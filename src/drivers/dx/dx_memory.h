@@ -18,7 +18,7 @@ public:
     bool CheckOutput() const;
     /// The internal memory and the card, each with a folder for each kind of file. Nothing when the recorder fails,
     /// after a message if it says why.
-    std::optional<std::vector<MemoryFolder>> List(MessageWindow& window);
+    std::optional<std::vector<MemoryFolder>> List(BusyWindow& window);
 
     /// Copies one file.
     FileTransfer DXReceiveFile(const MemoryFile& file, const QString& localPath);
@@ -39,7 +39,7 @@ private:
     const int m_index;
     const DeviceType m_type;
     const bool m_large;
-    MessageWindow* m_window = nullptr;
+    BusyWindow* m_window = nullptr;
     int m_internalFiles = 0;
     int m_cardFiles = 0;
     QByteArray m_refusal;

@@ -52,7 +52,7 @@ bool IsPlainName(const QByteArray& name)
     return !name.isEmpty() && name != "." && !name.contains("..") && !name.contains('/') && !name.contains('\\');
 }
 
-bool XLReceiveDir(int index, const Medium& medium, MessageWindow& window, int& count, MemoryFolder& folder)
+bool XLReceiveDir(int index, const Medium& medium, BusyWindow& window, int& count, MemoryFolder& folder)
 {
     QByteArray refusal;
     FlushDeviceInput(index);
@@ -77,7 +77,7 @@ bool XLReceiveDir(int index, const Medium& medium, MessageWindow& window, int& c
                                     .request = FormatBytes("ME GET,/%s/%s", medium.folder, name),
                                     .next = "ME NEXT",
                                     .label = FromCodePage(line)});
-            window.SetText(Format("%s: %d", medium.title, ++count));
+            window.Update(0, Format("%s: %d", medium.title, ++count));
         }
         if (lines->size() < LinesPerBlock)
             break;
@@ -91,7 +91,7 @@ bool XLReceiveDir(int index, const Medium& medium, MessageWindow& window, int& c
 
 } // namespace
 
-std::optional<std::vector<MemoryFolder>> ListXLMemory(int index, MessageWindow& window)
+std::optional<std::vector<MemoryFolder>> ListXLMemory(int index, BusyWindow& window)
 {
     if (AskRecorder(index, "XO?").kind == RecorderReply::Kind::None)
         return std::nullopt;

@@ -6,4 +6,4 @@
 #include "drivers/kit/recorder/memory_files.h"
 
 /// A folder for each medium that the logger has. Nothing when it fails, after a message if it says why.
-std::optional<std::vector<MemoryFolder>> ListXLMemory(int index, MessageWindow& window);
+std::optional<std::vector<MemoryFolder>> ListXLMemory(int index, BusyWindow& window);

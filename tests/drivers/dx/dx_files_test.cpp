@@ -36,7 +36,7 @@ class DXFiles : public DXRig {
 protected:
     std::optional<std::vector<MemoryFolder>> List(DXMemory& memory) const
     {
-        MessageWindow window({}, "");
+        BusyWindow window({}, 1);
         return memory.List(window);
     }
 };

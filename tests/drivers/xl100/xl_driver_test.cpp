@@ -180,7 +180,7 @@ TEST_F(XLLoggers, ListMoreThanOneBlockOfFiles)
         recorder.answers["ME DIR,/SDCARD"] = "EA\r\n../../evil.DLO 1\r\n7.DLO 2\r\nEN\r\n";
         Connect();
         const OpenedDevice opened(index);
-        MessageWindow window({}, "");
+        BusyWindow window({}, 1);
         const auto memories = ListXLMemory(index, window).value();
         ASSERT_EQ(memories.size(), 2u);
         EXPECT_EQ(memories[0].files.size(), 103u);
@@ -194,7 +194,7 @@ TEST_F(XLLoggers, ListMoreThanOneBlockOfFiles)
     recorder.answers["ME NEXT"] = files(101, 3);
     Connect();
     const OpenedDevice opened(index);
-    MessageWindow window({}, "");
+    BusyWindow window({}, 1);
     EXPECT_EQ(ListXLMemory(index, window).value()[0].files.size(), 100u);
     EXPECT_TRUE(user.shown.join('\n').contains("may lack files"));
 }

@@ -16,7 +16,7 @@ bool DXDownloadMemory(const DriverCall& call)
         return false;
     }
     DXMemory memory(call.index);
-    const auto list = [&](MessageWindow& window) { return memory.CheckOutput() ? memory.List(window) : std::nullopt; };
+    const auto list = [&](BusyWindow& window) { return memory.CheckOutput() ? memory.List(window) : std::nullopt; };
     return DownloadMemoryFiles(
         call, list, [&](const MemoryFile& file, const QString& path) { return memory.DXReceiveFile(file, path); });
 }

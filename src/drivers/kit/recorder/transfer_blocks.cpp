@@ -2,11 +2,12 @@
 
 #include "common/busy.h"
 #include "common/log/service_message.h"
-#include "drivers/kit/opened_device.h"
 #include "drivers/kit/recorder/recorder_block.h"
 #include "drivers/kit/recorder/recorder_exchange.h"
 #include "platform/atomic_file.h"
 #include "platform/code_page.h"
+
+#include <QScopeGuard>
 
 namespace {
 
@@ -68,8 +69,11 @@ FileTransfer ReceiveRecorderFile(int index, const QByteArray& request, const QBy
     platform::AtomicFile target(path);
     if (!target)
         return FileTransfer::NotStored;
-    const RaisedTimeout timeout(index, FileTimeout);
-    AskRecorder(index, "BO 0");
+    // The listing before it may have a longer one.
+    const double timeout = SetDeviceTimeout(index, FileTimeout);
+    const auto restoreTimeout = qScopeGuard([=] { SetDeviceTimeout(index, timeout); });
+    if (AskRecorder(index, "BO 0").kind == RecorderReply::Kind::None)
+        return FileTransfer::Silent;
     StringToDevice(index, request + "\r\n");
     const FileTransfer result = ReceiveBlocks(index, next, target);
     return result == FileTransfer::Complete && !target.Commit() ? FileTransfer::NotStored : result;

@@ -4,6 +4,7 @@
 #include "common/files/folders.h"
 #include "common/format.h"
 #include "common/log/service_message.h"
+#include "common/painted_waits.h"
 #include "common/system/program_folders.h"
 #include "common/texts.h"
 #include "drivers/kit/opened_device.h"
@@ -36,6 +37,7 @@ struct Download {
     QStringList received = {};
     QStringList failed = {};
     bool notStored = false; ///< One of them, so that the instrument is not to blame.
+    bool cancelled = false; ///< While they came.
 };
 
 void AddFolder(std::vector<XTreeSelectInfo>& entries, const MemoryFolder& folder, TreeImage image)
@@ -83,23 +85,30 @@ Download Choose(const std::vector<MemoryFolder>& memories, const QString& captio
     return choice;
 }
 
-/// Goes on behind a file that the instrument refuses.
+/// Goes on behind a file that fails. One that an instrument leaves unanswered takes long, so the user can end it all.
 void Receive(const ReceiveMemoryFile& receive, Download& download)
 {
-    MessageWindow window({}, text::Downloading);
+    const PaintedWaits waits(text::Downloading);
+    BusyWindow window({}, static_cast<double>(download.files.size()));
     int number = 0;
-    FileTransfer result = FileTransfer::Complete;
     for (const MemoryFile& file : download.files) {
-        window.SetText(Format("%s (%d/%d)", file.name, ++number, download.files.size()));
-        PumpOneMessage();
+        window.Update(number, Format("%s (%d/%d)", file.name, number + 1, download.files.size()));
+        ++number;
+        FileTransfer result = FileTransfer::Complete;
         const auto fetch = [&](const QString& path) {
-            if (result != FileTransfer::Silent)
-                result = receive(file, path);
+            result = receive(file, path);
             return result == FileTransfer::Complete;
         };
         const QString path = StoreFetchedFile(file.name + file.extension, download.folder, download.received, fetch);
-        download.notStored |= result == FileTransfer::NotStored;
-        (path.isEmpty() ? download.failed : download.received) += path.isEmpty() ? file.name : path;
+        if (!path.isEmpty())
+            download.received += path;
+        download.cancelled = waits.WasCancelled();
+        if (download.cancelled)
+            return;
+        if (path.isEmpty()) {
+            download.failed += file.name;
+            download.notStored |= result == FileTransfer::NotStored;
+        }
     }
 }
 
@@ -130,9 +139,14 @@ bool DownloadMemoryFiles(const DriverCall& call, const ListMemory& list, const R
         const auto memories = [&]() -> std::optional<std::vector<MemoryFolder>> {
             if (!opened)
                 return std::nullopt;
-            MessageWindow window({}, text::ReadingDirectories);
-            return list(window);
+            const PaintedWaits waits(text::ReadingDirectories);
+            BusyWindow window({}, 1);
+            std::optional<std::vector<MemoryFolder>> found = list(window);
+            download.cancelled = waits.WasCancelled();
+            return found;
         }();
+        if (download.cancelled)
+            return true;
         if (!memories) {
             ServiceMessage(text::DeviceNotReady);
             return false;
@@ -144,6 +158,8 @@ bool DownloadMemoryFiles(const DriverCall& call, const ListMemory& list, const R
         for (const QString& path : download.import ? download.received : QStringList())
             RemoveFile(path);
     });
+    if (download.cancelled)
+        return true;
     if (!download.failed.isEmpty())
         ReportFailed(download);
     if (download.import && !download.received.isEmpty())

@@ -9,9 +9,9 @@
 #include <functional>
 
 /// Nothing when the instrument fails, after a message if it says why.
-using ListMemory = std::function<std::optional<std::vector<MemoryFolder>>(MessageWindow& window)>;
+using ListMemory = std::function<std::optional<std::vector<MemoryFolder>>(BusyWindow& window)>;
 using ReceiveMemoryFile = std::function<FileTransfer(const MemoryFile& file, const QString& localPath)>;
 
-/// The answer to `DEV_CMD_DOWNLOAD`. Both functions find the device open. The user learns of every file that fails. The
-/// project, if one was made, is left in the block's text.
+/// The answer to `DEV_CMD_DOWNLOAD`. Both functions find the device open. The user learns of every file that fails, and
+/// can cancel. The project, if one was made, is left in the block's text.
 bool DownloadMemoryFiles(const DriverCall& call, const ListMemory& list, const ReceiveMemoryFile& receive);

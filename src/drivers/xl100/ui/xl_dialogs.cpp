@@ -37,7 +37,7 @@ bool XLDownload(const DriverCall& call)
 {
     return CheckDeviceCommunication(call.index, TestReport::OnFailure) &&
            DownloadMemoryFiles(
-               call, [&](MessageWindow& window) { return ListXLMemory(call.index, window); },
+               call, [&](BusyWindow& window) { return ListXLMemory(call.index, window); },
                [&](const MemoryFile& file, const QString& path) {
                    return ReceiveRecorderFile(call.index, file.request, file.next, path);
                });

@@ -1,8 +1,10 @@
 #include "drivers/xl100/ui/xl_dialogs.h"
 
+#include "common/time/clock.h"
 #include "drivers/kit/management/device_editing.h"
 #include "drivers/kit/management/setup_transfer.h"
 #include "drivers/ui/driver_dialog_list.h"
+#include "engine/devices/connection/device_io.h"
 #include "support/ui/dialog_driver.h"
 #include "toolkit/dialogs/x_tree_select.h"
 
@@ -72,24 +74,40 @@ TEST_F(XLDialogs, SendCommands)
 
 TEST_F(XLDialogs, CopyFilesAndNameThoseThatFail)
 {
-    recorder.answers["ME DIR,/INTERNALMEMORY"] = "EA\r\na.DLO 9\r\nbad.DLO 9\r\nc.DLO 9\r\nEN\r\n";
+    recorder.answers["ME DIR,/INTERNALMEMORY"] = "EA\r\na.DLO 9\r\nbad.DLO 9\r\nsilent.DLO 9\r\nc.DLO 9\r\nEN\r\n";
+    recorder.answers["ME GET,/INTERNALMEMORY/silent.DLO"] = "";
     recorder.answers["ME DIR,/CFCARD"] = recorder.answers["ME DIR,/SDCARD"] = "E1 214\r\n";
     recorder.files = {{"ME GET,/INTERNALMEMORY/a.DLO", "first"},
                       {"ME GET,/INTERNALMEMORY/c.DLO", QByteArray(250, 'c')}};
     ScriptedPrompts prompts;
     prompts.files = {{TestFolder()}};
-    windows.OnDialog([](QWidget& dialog) {
+    const auto copyAll = [](QWidget& dialog) {
         auto& tree = Control<QTreeWidget>(dialog, XTreeSelect::IdTree);
         tree.expandAll();
         for (QTreeWidgetItem* item : tree.findItems(".DLO", Qt::MatchContains | Qt::MatchRecursive))
             QTest::mouseClick(tree.viewport(), Qt::LeftButton, Qt::ControlModifier, tree.visualItemRect(item).center());
         Click(dialog, XTreeSelect::IdSecondButton);
-    });
+    };
+    windows.OnDialog(copyAll);
+    std::optional<PortTimeoutLimit> impatience(0.5);
     SendDeviceCommand(DEV_CMD_DOWNLOAD, index);
     EXPECT_EQ(ReadTestFile(TestPath("a.DLO")), "first");
     EXPECT_EQ(ReadTestFile(TestPath("c.DLO")), QByteArray(250, 'c'));
     EXPECT_FALSE(QFile::exists(TestPath("bad.DLO")));
-    EXPECT_TRUE(prompts.shown.join('\n').contains("bad.DLO")) << prompts.shown.join('\n').toStdString();
+    EXPECT_TRUE(prompts.shown.join('\n').endsWith("bad.DLO\nsilent.DLO")) << prompts.shown.join('\n').toStdString();
+
+    // The user need not wait for a silent one.
+    impatience.reset();
+    const SkippingClock clock;
+    recorder.answers["ME GET,/INTERNALMEMORY/a.DLO"] = "";
+    prompts.shown.clear();
+    prompts.files = {{TestFolder()}};
+    prompts.cancelAtPercent = 0;
+    windows.OnDialog(copyAll);
+    const double start = GetPerformanceSeconds();
+    SendDeviceCommand(DEV_CMD_DOWNLOAD, index);
+    EXPECT_LT(GetPerformanceSeconds() - start, 15);
+    EXPECT_EQ(prompts.shown, QStringList());
 }
 
 } // namespace
