@@ -176,8 +176,11 @@ MovedRows DialogS7Device::FindMovedRows() const
 {
     const auto variablesOf = [](const S7Channels& channels) {
         QStringList variables;
-        for (const S7ChannelInfo& channel : channels)
-            variables += Format("%d.%d.%d.%d", channel.area, channel.dataBlock, channel.address, channel.bitOrLength);
+        for (const S7ChannelInfo& channel : channels) {
+            // A byte is not its first bit.
+            const int bit = channel.type == S7DataType::Bit ? channel.bitOrLength : -1;
+            variables += Format("%d.%d.%d.%d", channel.area, channel.dataBlock, channel.address, bit);
+        }
         return variables;
     };
     // A test has written the new lists into the record, but outputs are switched off by the old ones.

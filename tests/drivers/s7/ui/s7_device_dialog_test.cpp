@@ -2,6 +2,7 @@
 #include "drivers/s7/s7_driver.h"
 #include "drivers/s7/ui/s7_device_dialog.h"
 #include "drivers/s7/ui/s7_list_ctrl.h"
+#include "engine/devices/commands/command_processor.h"
 #include "engine/devices/table/device_types.h"
 #include "support/scripted_prompts.h"
 #include "support/test_engine.h"
@@ -100,6 +101,22 @@ TEST_F(S7DeviceDialog, KeepsASetupInAFileAndChangesNothingOnCancel)
     EXPECT_EQ(settings.cpuSlot, 3);
     EXPECT_EQ(settings.readChannels, (S7Channels{{.address = 4, .unit = "bar"}}));
     EXPECT_EQ(settings.writeChannels, (S7Channels{{.tag = "Valve"}}));
+}
+
+TEST_F(S7DeviceDialog, AProjectThatReadsABitDoesNotLoseItWithTheByteThatHoldsIt)
+{
+    settings.readChannels = {{.address = 3, .type = S7DataType::Byte}, {.address = 3, .type = S7DataType::Bit}};
+    SendDeviceCommand(DEV_CMD_GET_CHANNEL_NAMES, index);
+    const std::shared_ptr<CProject> project = engine.MakeProject(index);
+    ASSERT_EQ(project->channels.Count(), 2);
+    ASSERT_EQ(project->channels[1].settings.inputName, "2");
+    prompts.answers = {REQ_CONFIRMED};
+    Edit([](QWidget& dialog, XListCtrl& list) {
+        list.SetCellCheck(0, 0, 1);
+        Click(dialog, Dialog::IdDelete);
+    });
+    EXPECT_EQ(project->channels[0].settings.inputName, "");
+    EXPECT_EQ(project->channels[1].settings.inputName, "1");
 }
 
 } // namespace
