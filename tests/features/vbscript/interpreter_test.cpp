@@ -1,6 +1,7 @@
 #include "features/vbscript/interpreter.h"
 #include "features/vbscript/objects/native_object.h"
 
+#include "common/preset_buttons.h"
 #include "support/scripted_prompts.h"
 #include "support/test_folder.h"
 
@@ -175,6 +176,8 @@ TEST(VBScript, MessageAndInputBoxesAskTheUser)
     EXPECT_EQ(Output("Say MsgBox(\"Go?\", vbYesNoCancel + vbQuestion) & InputBox(\"Name\", , \"x\") & MsgBox(\"\", 1)"),
               "7typed2");
     EXPECT_EQ(user.shown.value(0), "Go?");
+    Output("MsgBox \"Empty the tank?\", vbYesNo + vbDefaultButton2");
+    EXPECT_TRUE(user.requests.last().options.style.Has(SecondButtonPreset));
 }
 
 TEST(VBScript, NoTextExhaustsTheStack)

@@ -333,4 +333,6 @@ TEST_F(Chart, PaintsIntoAPdf)
         EXPECT_NEAR(ContrastRatio(printed, Rgb(255, 255, 255)), 3.6, 0.1);
         EXPECT_NEAR(RgbToHls(printed).hue, RgbToHls(pale).hue, 2);
     }
+    // Not the strong green, which new channels get too.
+    EXPECT_LT(RgbToHls(chart.PrintColor(Rgb(200, 255, 200))).saturation, 150);
 }
