@@ -19,20 +19,19 @@ constexpr qsizetype BufferSize = 64 * 1024;
 /// Compares recorded scans with the limits, which may follow other channels or a user curve.
 class LimitCheck {
 public:
-    LimitCheck(const CProject& project, TimeValue start) : m_project(project)
+    explicit LimitCheck(const CProject& project) : m_project(project)
     {
         // Without the run state, which the measurement thread is changing.
         for (const Channel& channel : project.channels)
             m_channels.Append({.settings = channel.settings, .prepared = channel.prepared});
-        m_context = {.channels = &m_channels, .sectionStart = FindSegmentStart(project, start).time};
+        m_context = {.channels = &m_channels};
     }
 
     /// The entries of the violating channels.
-    QByteArray Examine(const RecordedDataReader& reader)
+    QByteArray Examine(RecordedDataReader& reader)
     {
         m_context.time = reader.Time();
-        if (reader.StartsSection())
-            m_context.sectionStart = reader.Time();
+        m_context.sectionStart = reader.SectionStart();
         for (Channel& channel : m_channels) {
             const ComputedValue& value = reader.Value(channel.number - 1);
             channel.recorded.value = value.value;
@@ -77,7 +76,7 @@ struct Findings {
 Findings WriteViolations(CProject& project, RecordedDataReader& reader, TimeRange range, platform::AtomicFile& file)
 {
     const BusySection busy;
-    LimitCheck check(project, range.first);
+    LimitCheck check(project);
     RowTimeText time(project);
     Findings findings;
     QByteArray lines;

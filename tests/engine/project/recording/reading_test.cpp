@@ -225,6 +225,22 @@ TEST_P(Reading, StartTimesMarkSectionsWhoseFirstScanWasNotSaved)
     }
 }
 
+TEST_P(Reading, RelativeCurvesCountFromAStartWhoseScansWereNotSaved)
+{
+    project->settings.userCurves.emplace_back().tables[0] = {{10, 5}, {10, 7}, {10, 9}};
+    AddTestMathChannel(*project, "U1");
+    Prepare();
+    Record(12, 10);
+    project->settings.measurementStarts.times = {Start - 500, Start};
+    project->settings.reduction.type = ReductionType::Controlled;
+    for (const auto& [block, value] : {std::pair(0, 7), {4, 7}, {8, 9}}) {
+        RecordedDataReader reader(*project);
+        ASSERT_TRUE(reader.SeekBlock(block) && reader.Next());
+        EXPECT_EQ(reader.Value(3).value, value) << block;
+        EXPECT_EQ(reader.SectionStart(), Start);
+    }
+}
+
 TEST_P(Reading, ReadersFollowARecordingFromOtherThreads)
 {
     Prepare();

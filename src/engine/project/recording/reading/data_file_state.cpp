@@ -279,6 +279,22 @@ std::vector<IndexInfo> GetSegmentIndex(const CProject& project, const QString& d
     return BuildSegmentIndex(project, dataFile);
 }
 
+TimeValue FindMeasurementStart(const CProject& project, TimeValue firstScan)
+{
+    std::unique_lock lock(DataFileLock());
+    const std::vector<double>& starts = project.settings.measurementStarts.times;
+    const auto next = std::ranges::upper_bound(starts, firstScan + MeasurementStartTolerance(project));
+    if (!UsesMeasurementStarts(project) || next == starts.begin())
+        return firstScan;
+    const TimeValue start = std::min(*std::prev(next), firstScan);
+    lock.unlock();
+    // An automatic file that goes on with a measurement counts from its own beginning.
+    const auto isBetween = [&](const AFInfo& file) { return file.firstTime < firstScan && file.lastTime >= start; };
+    const std::scoped_lock listLock(AutoFileListLock());
+    const bool goesOn = project.settings.autoFile.IsOn() && std::ranges::any_of(project.autoFiles.list, isBetween);
+    return goesOn ? firstScan : start;
+}
+
 IndexInfo FindSegmentStart(std::span<const IndexInfo> segments, TimeValue time)
 {
     const auto last = std::find_if(segments.rbegin(), segments.rend(),

@@ -36,6 +36,9 @@ bool UsesMeasurementStarts(const CProject& project);
 /// By how much the stored start time of a measurement may lie after its first scan.
 double MeasurementStartTolerance(const CProject& project);
 
+/// When the measurement began of which a file's first scan is `firstScan`. The scans before that may not be saved.
+TimeValue FindMeasurementStart(const CProject& project, TimeValue firstScan);
+
 /// The section that holds the time, among these or in the project's data file.
 IndexInfo FindSegmentStart(std::span<const IndexInfo> segments, TimeValue time);
 IndexInfo FindSegmentStart(const CProject& project, TimeValue time);

@@ -341,9 +341,16 @@ void RecordedDataReader::NoteSectionStart()
     m_startsSection = m_newFile || start || m_flags.Has(BlockFlag::SectionStart);
     if (!m_startsSection)
         return;
-    m_section = {BlockNumber(), m_newFile ? m_time : start.value_or(m_time)};
+    m_section = {BlockNumber(), m_newFile ? FindMeasurementStart(m_project, m_time) : start.value_or(m_time)};
     m_newFile = false;
     m_decoder.RestartMath(m_section.start, false);
+}
+
+TimeValue RecordedDataReader::SectionStart()
+{
+    if (m_section.start == 0)
+        m_section = SectionOf(BlockNumber());
+    return m_section.start;
 }
 
 double RecordedDataReader::Step()
@@ -456,14 +463,17 @@ RecordedDataReader::Section RecordedDataReader::SectionOf(std::int64_t number)
 {
     const int index = FileOfBlock(number);
     const RecordedFile& file = m_files[index];
+    const auto firstSection = [&] {
+        return Section{file.firstBlock, FindMeasurementStart(m_project, file.range.first)};
+    };
     if (number == file.firstBlock)
-        return {number, file.range.first};
+        return firstSection();
     if (std::exchange(m_segmentsFile, index) != index)
         m_segments = GetSegmentIndex(m_project, file.path, file.blocksBefore + file.blockCount);
     const std::int64_t position = Probe(file).Position(number - file.Origin());
     const auto after = std::ranges::upper_bound(m_segments, position, {}, &IndexInfo::position);
-    if (after == m_segments.begin())
-        return {file.firstBlock, file.range.first};
+    if (after - m_segments.begin() <= 1)
+        return firstSection();
     return {std::max(file.Origin() + m_probe.FindPosition(std::prev(after)->position), file.firstBlock),
             std::prev(after)->time};
 }
@@ -568,8 +578,10 @@ void RecordedDataReader::BeginReplay()
     if (m_prepared || m_next >= BlockCount())
         return;
     m_prepared = true;
-    if (!m_decoder.Evaluates())
+    if (!m_decoder.Evaluates()) {
+        m_section = {};
         return MoveTo(m_next);
+    }
     m_sought = m_next;
     GoBackForMath(m_next);
 }

@@ -101,6 +101,8 @@ public:
     Flags<BlockFlag> BlockFlags() const { return m_flags; }
     /// The first of a file or of a measurement: the formulas have started anew.
     bool StartsSection() const { return m_startsSection; }
+    /// When its measurement began, or its automatic file.
+    TimeValue SectionStart();
     /// The seconds that it stands for: see `FindRecordedStep`.
     double Step();
     const ComputedValue& Value(int position) const { return m_values[static_cast<std::size_t>(position)]; }

@@ -42,7 +42,7 @@ public:
 
     void PaintAlarmLimitLines()
     {
-        const RecordedContext recorded{.time = m_state.endTime, .sectionStart = m_state.startTime};
+        const RecordedContext recorded{.time = m_state.endTime, .sectionStart = CurveStart(m_state.endTime)};
         for (const XCrossMarker& axis : m_screen.chart.curves) {
             const Channel* channel = m_project.channels.Find(axis.channelNumber);
             for (int level = 0; channel && axis.drawn && level < StandardLevelCount; ++level) {
@@ -127,15 +127,23 @@ private:
         m_piece.clear();
     }
 
+    /// What relative curves count from.
+    TimeValue CurveStart(TimeValue time) const
+    {
+        const TimeValue origin = AxisOrigin(m_state);
+        if (m_state.online)
+            return origin;
+        const TimeValue section = m_project.settings.autoFile.IsOn() ? 0 : FindSegmentStart(m_project, time).time;
+        return section > origin ? section : FindMeasurementStart(m_project, origin);
+    }
+
     /// Column by column, so that the cost is the same however often a curve repeats.
     void PaintUserCurve(const UserCurveInfo& curve, const XCrossMarker& axis)
     {
         SetPen(curve.displayColor, Qt::DashLine);
-        const bool bySections = !m_state.online && !m_project.settings.autoFile.IsOn();
         for (int x = m_left - 1; x <= m_plot.right; ++x) {
             const TimeValue time = AxisToTime(m_state, PixelToAxis(m_state, x));
-            const TimeValue start =
-                std::max(AxisOrigin(m_state), bySections ? FindSegmentStart(m_project, time).time : 0);
+            const TimeValue start = CurveStart(time);
             const bool begun = curve.timeReference != CurveTimeReference::Relative || time >= start;
             const std::optional<UserCurveSample> sample = SampleUserCurve(curve, time, start);
             if (!begun || !sample || !sample->displayed) {

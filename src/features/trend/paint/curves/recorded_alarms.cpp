@@ -1,7 +1,6 @@
 #include "features/trend/paint/curves/recorded_alarms.h"
 
 #include "engine/project/model/project.h"
-#include "engine/project/recording/reading/data_file_state.h"
 #include "engine/project/recording/reading/recorded_data_reader.h"
 
 #include <algorithm>
@@ -65,8 +64,9 @@ RecordedAlarms::Watch RecordedAlarms::WatchLimits(const Channel& channel)
         if (!settings.enabled || !AlarmTypeTakesValue(settings.type))
             continue;
         watch.possible = true;
-        m_needsValues |= channel.prepared.levels[level].limit.kind != AlarmSourceKind::Number ||
-                         ComparesWithEarlierValue(settings.type);
+        const AlarmSourceKind limit = channel.prepared.levels[level].limit.kind;
+        m_followsCurves |= limit == AlarmSourceKind::UserCurve;
+        m_needsValues |= limit != AlarmSourceKind::Number || ComparesWithEarlierValue(settings.type);
     }
     return watch;
 }
@@ -102,16 +102,13 @@ void RecordedAlarms::FindBands(Watch& watch)
     watch.levelWithoutValue = levelAt({StatusByte(ValueStatus::NoData), 0}, -1);
 }
 
-void RecordedAlarms::BeginScan(const RecordedDataReader& reader)
+void RecordedAlarms::BeginScan(RecordedDataReader& reader)
 {
-    const TimeValue time = reader.Time();
-    m_context.time = time;
+    m_context.time = reader.Time();
     if (!m_needsValues)
         return;
-    if (reader.StartsSection())
-        m_context.sectionStart = time;
-    else if (m_context.sectionStart == 0)
-        m_context.sectionStart = FindSegmentStart(m_project, time).time;
+    if (m_followsCurves)
+        m_context.sectionStart = reader.SectionStart();
     for (Channel& channel : m_channels) {
         RecordedChannelState& recorded = channel.recorded;
         const ComputedValue& value = reader.Value(channel.number - 1);

@@ -26,7 +26,7 @@ public:
     }
 
     /// Before the values of each scan.
-    void BeginScan(const RecordedDataReader& reader);
+    void BeginScan(RecordedDataReader& reader);
     /// -1 for none.
     int LevelOf(int index, const ComputedValue& value)
     {
@@ -69,5 +69,6 @@ private:
     std::vector<Watch> m_watches;
     ChannelList m_channels; ///< copies, which hold the values of the scan; only where limits need these
     bool m_needsValues = false;
+    bool m_followsCurves = false;
     RecordedContext m_context;
 };
