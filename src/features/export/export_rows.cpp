@@ -91,6 +91,15 @@ void ExportRows::ShowProgress()
 
 bool ExportRows::Next()
 {
+    if (std::exchange(m_isAltered, false))
+        return m_hasRow;
+    m_hasRow = ReadRow();
+    m_isAltered = std::exchange(m_skippedBlocks, m_reader.SkippedBlocks()) != m_reader.SkippedBlocks();
+    return m_isAltered || m_hasRow;
+}
+
+bool ExportRows::ReadRow()
+{
     for (Column& column : m_columns)
         column.values = {};
 

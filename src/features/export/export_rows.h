@@ -32,6 +32,8 @@ public:
 
     /// False at the end, and once cancelled.
     bool Next();
+    /// The row stands for recorded scans that fail their check. It has neither a time nor values.
+    bool IsAltered() const { return m_isAltered; }
     bool IsCancelled() const { return m_cancelled; }
     TimeValue Time() const { return m_time; }
     const std::vector<Column>& Columns() const { return m_columns; }
@@ -49,6 +51,7 @@ public:
     bool IsIncomplete() const { return m_reader.SkippedFiles() > 0; }
 
 private:
+    bool ReadRow();
     bool TakeScan();
     bool KeepsGoing();
     void CollectEvents();
@@ -63,6 +66,9 @@ private:
     TimeValue m_origin = 0;
     TimeValue m_time = 0;
     std::int64_t m_scans = 0;
+    std::int64_t m_skippedBlocks = 0;
+    bool m_isAltered = false;
+    bool m_hasRow = false; ///< which comes after the altered one
 
     std::vector<EventLogInfo> m_events;
     std::size_t m_nextEvent = 0;

@@ -11,6 +11,7 @@
 #include "engine/project/recording/texts.h"
 #include "features/export/export_header.h"
 #include "features/export/texts.h"
+#include "platform/code_page.h"
 
 #include <charconv>
 
@@ -84,6 +85,10 @@ bool TextExport::Finish()
 
 void TextExport::AppendRow()
 {
+    if (m_rows.IsAltered()) {
+        m_buffer += View('"' + ToCodePage(LoadResourceText(text::RecordModified)) + "\"\r\n");
+        return;
+    }
     AppendTimeCell();
     if (m_job.settings.events) {
         m_buffer += m_separator;

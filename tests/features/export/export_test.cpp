@@ -313,6 +313,18 @@ TEST_F(Export, AWholeFileHasEveryScanHoweverFarTheClockWasSetBack)
               "1.0\r\n2.0\r\n3.0\r\n4.0\r\n");
 }
 
+TEST_F(Export, SaysWhereScansWereAltered)
+{
+    constexpr int BlockLength = 21;
+    Prepare();
+    Record(0, 6);
+    for (const int scan : {1, 2, 5})
+        FlipByte(dataFile, scan * BlockLength + 12);
+    EXPECT_EQ(Exported({.index = ExportIndex::Time, .items = NoHeader}, {.channels = {1}}),
+              "\"13:05:09\"\t0.0\r\n\"!!Data modified!!\"\r\n\"13:05:12\"\t3.0\r\n\"13:05:13\"\t4.0\r\n"
+              "\"!!Data modified!!\"\r\n");
+}
+
 TEST_F(Export, FailuresAreReportedAndLeaveTheOldFile)
 {
     Prepare();

@@ -143,9 +143,11 @@ void ExportListing::ReadRows(const CProject& project, const ExportSettings& sett
     constexpr std::size_t ValuesPerTime = 10; // by the memory that they take
     RowTimeText time(project);
     while (!m_isTooLong && rows.Next()) {
-        m_timeLines.append(TimeText(rows, time, settings) + "   " + rows.EventsText());
+        const bool isAltered = rows.IsAltered();
+        m_timeLines.append(isAltered ? LoadResourceText(text::RecordModified)
+                                     : TimeText(rows, time, settings) + "   " + rows.EventsText());
         for (const ExportRows::Column& column : rows.Columns())
-            m_values.emplace_back(column.Mean());
+            m_values.emplace_back(isAltered ? std::nullopt : column.Mean());
         m_isTooLong = m_values.size() + m_timeLines.size() * ValuesPerTime > MostValues;
     }
     if (rows.IsCancelled())

@@ -6,6 +6,7 @@
 
 #include <QPaintEngine>
 
+#include <algorithm>
 #include <cmath>
 
 namespace {
@@ -34,6 +35,18 @@ TraceBatch::Style StyleOf(const BandTrace& band)
 bool Connects(Flags<CurveFlag> flags, const TrendCurveState& curve)
 {
     return flags.Has(CurveFlag::Connect) && curve.previousStatus.Has(CurveStatus::Valid);
+}
+
+/// Those of the current sample. There may be thousands, so it counts on their order.
+std::span<CurveNote> NotesInWindow(TrendCurveState& curve, const TrendPaintState& state)
+{
+    if (curve.notes.empty()) [[likely]]
+        return {};
+    const auto first = std::ranges::lower_bound(curve.notes, state.noteWindowStart, {}, &CurveNote::time);
+    auto end = first;
+    while (end != curve.notes.end() && end->time <= state.noteWindowEnd)
+        ++end;
+    return {first, end};
 }
 
 } // namespace
@@ -164,7 +177,7 @@ void TrendCurvePainter::AddSample(Sample& sample, Curve& entry, float commonValu
     curve.previousStatus = status;
     if (status.Has(CurveStatus::HasBands))
         AddBands(sample, entry);
-    if (status == CurveStatus::Valid && !entry.anyStacked && curve.notes.empty())
+    if (status == CurveStatus::Valid && !entry.anyStacked)
         entry.column = {.open = true, .style = StyleOf(curve), .lowest = value, .highest = value};
 }
 
@@ -177,7 +190,7 @@ void TrendCurvePainter::DrawTrendCurves(int labelInterval, Flags<CurveFlag> flag
     const bool sameColumn = sample.x == m_state.lastX && flags.Has(CurveFlag::Connect) &&
                             !flags.HasAny({CurveFlag::CommonValue, CurveFlag::ChannelAxis});
     for (Curve& curve : m_curves) {
-        if (!sameColumn || !ExtendColumn(curve))
+        if (!sameColumn || !NotesInWindow(*curve.state, m_state).empty() || !ExtendColumn(curve))
             AddSample(sample, curve, commonValue);
     }
     if (flags.Has({CurveFlag::Bars, CurveFlag::BarBaseline}))
@@ -390,13 +403,15 @@ void TrendCurvePainter::StaggerSymbols(const Sample& sample, const TrendCurveSta
 
 void TrendCurvePainter::AddNotes(TrendCurveState& curve, int chart, QPoint at)
 {
-    for (std::size_t index = 0; index < curve.notes.size(); ++index) {
-        CurveNote& note = curve.notes[index];
-        if (note.drawnInChart[chart] || note.time < m_state.noteWindowStart || note.time > m_state.noteWindowEnd)
+    for (CurveNote& note : NotesInWindow(curve, m_state)) {
+        if (note.drawnInChart[chart])
             continue;
         note.drawnInChart.set(chart);
-        m_marks.push_back(
-            {.chart = chart, .at = {at.x(), at.y()}, .curve = &curve, .note = index, .dotColor = curve.color});
+        m_marks.push_back({.chart = chart,
+                           .at = {at.x(), at.y()},
+                           .curve = &curve,
+                           .note = static_cast<std::size_t>(&note - curve.notes.data()),
+                           .dotColor = curve.color});
         if (!m_state.keepNoteBoxes) {
             const PainterState state(*m_painter);
             m_painter->setFont(m_charts[chart]->labelFont);

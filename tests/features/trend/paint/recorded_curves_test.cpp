@@ -167,6 +167,32 @@ TEST_F(RecordedTrend, JoinsOnlyAcrossShortGaps)
     EXPECT_TRUE(Shows(ColorOf(0), 200, 20));
 }
 
+TEST_F(RecordedTrend, BreaksWhereValuesWereAlteredAndSaysSo)
+{
+    constexpr int BlockLength = 26;
+    constexpr Color MarkColor = Rgb(192, 0, 0);
+    const auto markedPixels = [this] { return Count(state.MainChart().layout.plotRect, MarkColor); };
+    Prepare();
+    RecordValues(0, 5000);
+    Open();
+    Redraw();
+    EXPECT_TRUE(Shows(ColorOf(0), 2100, 20));
+    EXPECT_EQ(markedPixels(), 0);
+
+    QByteArray bytes = ReadTestFile(dataFile);
+    for (int scan = 2000; scan < 2200; ++scan)
+        bytes[scan * BlockLength + 10] ^= 1;
+    WriteTestFile(dataFile, bytes);
+    // With a correction, the scans are read one by one.
+    for (const ZeroCorrection correction : {ZeroCorrection::Off, ZeroCorrection::RawData}) {
+        ChannelAt(0).settings.zeroCorrection = correction;
+        Redraw();
+        EXPECT_FALSE(Shows(ColorOf(0), 2100, 20) || Shows(ColorOf(2), 2100, 60));
+        EXPECT_TRUE(Shows(ColorOf(0), 1900, 20) && Shows(ColorOf(0), 2300, 20));
+        EXPECT_GT(markedPixels(), 500);
+    }
+}
+
 TEST_F(RecordedTrend, ColoursAlarmsByPlainAndReferencedLimits)
 {
     SetTestAlarm(ChannelAt(0), 2, ALARM_TYPE_H, "70").colour = Rgb(255, 255, 0);
@@ -187,6 +213,22 @@ TEST_F(RecordedTrend, ColoursAlarmsByPlainAndReferencedLimits)
     Redraw();
     EXPECT_TRUE(Shows(ChannelAt(0).prepared.levels[2].displayColor, 25, 25));
     EXPECT_TRUE(Shows(ColorOf(0), 75, 75));
+}
+
+TEST_F(RecordedTrend, ALimitThatFollowsACurveCountsFromAStartWhoseScansWereNotSaved)
+{
+    const Color yellow = Rgb(255, 255, 0);
+    project->settings.userCurves.emplace_back().tables[0] = {{150, 10}, {1000, 50}};
+    SetTestAlarm(ChannelAt(0), 0, ALARM_TYPE_H, "U1").colour = yellow;
+    ASSERT_TRUE(ResolveAlarmReferences(ChannelAt(0), *project));
+    Prepare();
+    RecordValues(100, 200);
+    project->settings.measurementStarts.times = {Start};
+    project->settings.reduction.type = ReductionType::Controlled;
+    Open();
+    Redraw();
+    EXPECT_TRUE(Shows(yellow, 130, 20));
+    EXPECT_TRUE(Shows(ColorOf(0), 200, 20));
 }
 
 TEST_F(RecordedTrend, KnowsTheVeryValueAtWhichAnAlarmBegins)
@@ -226,7 +268,9 @@ TEST_F(RecordedTrend, LooksAsIfEveryScanWereDrawn)
     ChannelAt(1).settings.displayHigh = 4;
     ChannelAt(2).settings.lineWidth = 3;
     ChannelAt(2).settings.marker = 1;
-    ChannelAt(2).events = {{.time = Start + 9000.2, .text = "Valve"}};
+    ChannelAt(2).events = {{.time = Start + 9000.2, .text = "Valve"},
+                           {.time = Start + 6010, .text = "Door"},
+                           {.time = Start + 6002, .text = "Lamp"}};
     Prepare();
     const auto value = [](int scan, int position) {
         const int noise = scan * 7919 % 1013;

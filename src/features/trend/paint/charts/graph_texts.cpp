@@ -7,6 +7,7 @@
 #include "engine/project/tokens/text_tokens.h"
 #include "features/trend/paint/state/graph_state.h"
 #include "toolkit/paint/primitives.h"
+#include "workbench/texts.h"
 
 namespace {
 
@@ -71,6 +72,20 @@ void DrawInfoBar(const GraphState& state, QPainter& painter)
     QString text = state.infoBar.text;
     EvaluateTextTokens(text, &state.project);
     TextOutClipped(painter, bar, text, GetTextWidth(painter, text) < bar.Width() ? Qt::AlignHCenter : Qt::AlignLeft);
+}
+
+void DrawAlteredMark(const GraphState& state, QPainter& painter)
+{
+    constexpr Color Red = Rgb(192, 0, 0);
+    const Rect& plot = state.screens[state.screenCount - 1].Plot();
+    const PainterState saved(painter);
+    painter.setFont(state.layout.descriptionFont);
+    const QString text = ' ' + LoadResourceText(text::RecordModified) + ' ';
+    const int width = GetTextWidth(painter, text);
+    const int left = plot.left + std::max(plot.Width() - width, 0) / 2;
+    FillRectColor(painter, {left, plot.top + 1, left + width, plot.top + 1 + GetTextHeight(painter)}, Red);
+    painter.setPen(Qt::white);
+    TextOutString(painter, left, plot.top + 1, text);
 }
 
 void DrawCompareLegend(const GraphState& state, QPainter& painter, std::optional<int> readoutRight)

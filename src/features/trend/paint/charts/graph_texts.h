@@ -18,6 +18,8 @@ QString FormatShortAxisDescription(const GraphState& state, const Channel& chann
 QString FormatXAxisDescription(const Channel& channel, bool withTag);
 
 void DrawInfoBar(const GraphState& state, QPainter& painter);
+/// Says at the top of the charts that some of the recorded data fail their check.
+void DrawAlteredMark(const GraphState& state, QPainter& painter);
 
 /// The file names of a comparison, in the cursor read-out band and out of the way of the cursors that are on. It is
 /// not part of a window's picture: the window draws it with its cursors. `readoutRight` is where their text ends.

@@ -38,7 +38,8 @@ void SetSymbol(TrendCurveState& record, const Channel& channel)
     record.symbol = record.symbolText.isEmpty() ? CurveSymbol::None : CurveSymbol::Text;
 }
 
-/// The painter looks through a curve's notes at every scan, so it gets only those that can be in view.
+/// In time order, as the painter wants them. It looks for some at every scan, so it gets only those that can be in
+/// view.
 void AddNotes(const GraphState& state, TrendCurveState& record, const Channel& channel)
 {
     if (channel.events.empty())
@@ -53,6 +54,7 @@ void AddNotes(const GraphState& state, TrendCurveState& record, const Channel& c
                                     .placement = static_cast<NotePlacement>(event.symbol)});
         }
     }
+    std::ranges::stable_sort(record.notes, {}, &CurveNote::time);
 }
 
 Flags<CurveFlag> CurveFlags(const GraphState& state)

@@ -6,6 +6,7 @@
 #include "engine/project/recording/reading/recorded_data_reader.h"
 #include "engine/settings/program/settings.h"
 #include "engine/settings/startup/startup_settings.h"
+#include "features/trend/paint/charts/graph_texts.h"
 #include "features/trend/paint/curves/curve_set.h"
 #include "features/trend/paint/curves/curve_source.h"
 #include "features/trend/paint/curves/recorded_alarms.h"
@@ -97,6 +98,8 @@ public:
         return true;
     }
 
+    bool HasAltered() const { return m_hasAltered; }
+
     double Done() const
     {
         const double done = (m_stretches ? StretchStart(m_taken) : m_reader.BlockNumber()) - m_firstBlock;
@@ -122,6 +125,8 @@ private:
                     break;
                 if (m_step > 1)
                     SkipBlocks();
+            } else {
+                m_hasAltered = m_afterAltered = true;
             }
             if (m_reader.BlockNumber() >= nextCheck) {
                 if (CurveSource::Clock::now() >= deadline)
@@ -151,8 +156,7 @@ private:
                   .xPosition = m_state.IsXY() ? std::optional(m_curves.Positions().back()) : std::nullopt,
                   .alarms = m_alarmCurves.empty() ? nullptr : &*m_alarms,
                   .toAxis = [this](TimeValue time) { return PlaceOnAxis(time); },
-                  .joins = [this](TimeValue last, TimeValue time,
-                                  Flags<BlockFlag> flags) { return Joins(last, time, flags); },
+                  .joins = [this](TimeValue last, const ScanStretch::Scan& scan) { return Joins(last, scan); },
                   .connects = m_state.Has(GraphDisplayFlag::ConnectPoints),
                   .thins = std::ranges::none_of(m_state.ShownScreens(), &GraphScreen::IsDigital) &&
                            !(m_state.IsXY() && std::ranges::any_of(curves, hasSymbols)),
@@ -240,12 +244,15 @@ private:
                                StatusByte(level == ScanStretch::NoValue ? ValueStatus::NoData : ValueStatus::Valid));
                 use(curve, level);
             }
+            const bool isCut = std::exchange(m_afterAltered, false);
             if (scan.leftOut > 0)
                 m_curves.PassScans(scan.x, scan.leftOut + 1);
             else
-                m_curves.DrawScan(scan.x, scan.time, Joins(m_lastTime, scan.time, scan.flags));
+                m_curves.DrawScan(scan.x, scan.time, !isCut && Joins(m_lastTime, scan));
             m_lastTime = scan.time;
         }
+        m_afterAltered |= stretch.endsAltered;
+        m_hasAltered |= stretch.hasAltered;
     }
 
     void DrawProfile()
@@ -345,11 +352,12 @@ private:
         return m_state.displayType == DisplayType::AbsoluteTime ? x + m_shift : x;
     }
 
-    bool Joins(TimeValue last, TimeValue time, Flags<BlockFlag> flags) const
+    /// Nobody knows how the curve went through values that were altered.
+    bool Joins(TimeValue last, const ScanStretch::Scan& scan) const
     {
-        const double gap = time - last;
-        const bool afterBreak = flags.HasAny({BlockFlag::SectionStart, BlockFlag::PauseEnd});
-        return gap >= 0 && gap < m_longestJoin && !(afterBreak && gap > m_longestGap);
+        const double gap = scan.time - last;
+        const bool afterBreak = scan.flags.HasAny({BlockFlag::SectionStart, BlockFlag::PauseEnd});
+        return !scan.afterAltered && gap >= 0 && gap < m_longestJoin && !(afterBreak && gap > m_longestGap);
     }
 
     /// False at the end of the range.
@@ -370,7 +378,9 @@ private:
         SetValues();
         if (IsBand(m_file.kind))
             SetBands();
-        m_curves.DrawScan(x, time, Joins(m_lastTime, time, m_reader.BlockFlags()));
+        const ScanStretch::Scan scan{
+            .time = time, .flags = m_reader.BlockFlags(), .afterAltered = std::exchange(m_afterAltered, false)};
+        m_curves.DrawScan(x, time, Joins(m_lastTime, scan));
         m_lastTime = time;
         return !beyond;
     }
@@ -403,6 +413,8 @@ private:
     std::vector<int> m_alarmCurves;
     CurveSet::Stroke m_referenceStroke;
     TimeValue m_lastTime = 0;
+    bool m_hasAltered = false;
+    bool m_afterAltered = false; ///< since the last scan
 
     // For what several threads read.
     bool m_readsInParallel = false; ///< and has not begun
@@ -437,6 +449,8 @@ public:
             EndPass();
         }
         EndPass();
+        if (m_hasAltered)
+            DrawAlteredMark(m_state, painter);
         return Result::Done;
     }
 
@@ -451,6 +465,7 @@ private:
     void EndPass()
     {
         m_curves.FinishFile();
+        m_hasAltered |= m_pass && m_pass->HasAltered();
         m_pass.reset();
     }
 
@@ -459,6 +474,7 @@ private:
     const std::vector<TrendFile> m_files;
     int m_next = 0;
     std::optional<FilePass> m_pass;
+    bool m_hasAltered = false;
 };
 
 } // namespace

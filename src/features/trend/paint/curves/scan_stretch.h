@@ -14,7 +14,8 @@ struct ScanStretch {
         double x = 0;
         TimeValue time = 0;
         Flags<BlockFlag> flags;
-        int leftOut = 0; ///< between the one before and this one
+        bool afterAltered = false; ///< blocks that fail their check lie before it
+        int leftOut = 0;           ///< between the one before and this one
         int layerCount = 0;
     };
     /// What a curve covers in one style and chart.
@@ -32,6 +33,8 @@ struct ScanStretch {
     std::vector<std::int8_t> levels; ///< the alarm level, or one of the constants
     std::vector<Layer> layers;       ///< of the scans, in their order
     std::vector<QLine> lines;        ///< of the layers
+    bool hasAltered = false;
+    bool endsAltered = false;
 
     void Clear()
     {
@@ -50,7 +53,7 @@ struct StretchPlan {
     std::optional<int> xPosition; ///< of an XY display's x channel
     const RecordedAlarms* alarms = nullptr;
     std::function<double(TimeValue)> toAxis;
-    std::function<bool(TimeValue last, TimeValue time, Flags<BlockFlag>)> joins;
+    std::function<bool(TimeValue last, const ScanStretch::Scan& scan)> joins;
     bool connects = true;
     bool thins = true;            ///< else every scan is kept
     std::vector<TimeValue> notes; ///< rising; a scan that has one beside it is kept

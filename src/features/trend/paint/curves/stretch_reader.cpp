@@ -35,16 +35,25 @@ StretchReader::StretchReader(CProject& project, const StretchPlan& plan)
 void StretchReader::Read(BlockSpan blocks, ScanStretch& stretch)
 {
     stretch.Clear();
+    m_hasAltered = m_afterAltered = false;
     if (m_plan.xPosition)
-        return ReadXY(blocks, stretch);
+        ReadXY(blocks, stretch);
+    else
+        ReadColumns(blocks, stretch);
+    stretch.hasAltered = m_hasAltered;
+    stretch.endsAltered = m_afterAltered;
+}
+
+void StretchReader::ReadColumns(BlockSpan blocks, ScanStretch& stretch)
+{
     TimeValue lastTime = 0;
     for (std::int64_t number = blocks.first; number < blocks.end; ++number) {
         ScanStretch::Scan scan;
         if (!ReadScan(number, scan))
             continue;
         const int x = m_plan.painter->ColumnOf(scan.x);
-        const bool goesOn = !stretch.scans.empty() && x == m_column.x &&
-                            (!m_plan.connects || m_plan.joins(lastTime, scan.time, scan.flags));
+        const bool goesOn = !stretch.scans.empty() && x == m_column.x && !m_plan.HasNoteBetween(lastTime, scan.time) &&
+                            (!m_plan.connects || m_plan.joins(lastTime, scan));
         if (!goesOn) {
             EndColumn(stretch);
             m_column = {.first = stretch.scans.size(), .x = x};
@@ -80,20 +89,24 @@ bool StretchReader::ReadScan(std::int64_t number, ScanStretch::Scan& scan)
     }
     const BlockFormat& format = m_blocks.Format();
     const BlockBytes block = m_blocks.Block(number - m_plan.files[m_file].Origin());
-    if (block.empty() || (IsCrcChecked(format) && !HasValidCrc(block)))
+    const bool isValid = !block.empty() && (!IsCrcChecked(format) || HasValidCrc(block));
+    const BlockTime stamp = isValid ? DecodeBlockTime(format.indexType, block) : BlockTime();
+    if (!isValid || !IsPlausibleBlockTime(format, stamp.time)) {
+        m_hasAltered = m_afterAltered = true;
         return false;
-    const BlockTime stamp = DecodeBlockTime(format.indexType, block);
-    if (!IsPlausibleBlockTime(format, stamp.time))
-        return false;
+    }
     m_decoder.Decode(format, block);
     scan = {.time = stamp.time, .flags = stamp.flags};
     if (!m_plan.xPosition) {
         scan.x = m_plan.toAxis(stamp.time);
-        return true;
+    } else {
+        const ComputedValue& x = m_decoder.Stored()[*m_plan.xPosition];
+        scan.x = x.value;
+        if (!IsStatusValid(x.status))
+            return false;
     }
-    const ComputedValue& x = m_decoder.Stored()[*m_plan.xPosition];
-    scan.x = x.value;
-    return IsStatusValid(x.status);
+    scan.afterAltered = std::exchange(m_afterAltered, false);
+    return true;
 }
 
 void StretchReader::AddRow(ScanStretch& stretch)

@@ -31,6 +31,7 @@ private:
         std::vector<std::uint32_t> seen; ///< by pixel: the number of the cover that had a dot there last
     };
 
+    void ReadColumns(BlockSpan blocks, ScanStretch& stretch);
     void ReadXY(BlockSpan blocks, ScanStretch& stretch);
     bool ReadScan(std::int64_t number, ScanStretch::Scan& scan);
     void AddRow(ScanStretch& stretch);
@@ -46,6 +47,8 @@ private:
     ScanDecoder m_decoder;
     BlockReader m_blocks;
     std::size_t m_file = 0;
+    bool m_hasAltered = false;
+    bool m_afterAltered = false; ///< since the last scan
     XYCover m_xy;
     Column m_column;
     // By curve, of the column.

@@ -40,7 +40,7 @@ void XYCover::Add(const ScanStretch::Scan& scan, std::span<const ComputedValue> 
     if (m_count > 0 && (!m_plan.thins || m_plan.HasNoteBetween(m_last.time, scan.time)))
         TakeInto(stretch);
     m_columns[m_count] = m_plan.painter->ColumnOf(scan.x);
-    m_joins[m_count] = m_count > 0 && m_plan.connects && m_plan.joins(m_last.time, scan.time, scan.flags);
+    m_joins[m_count] = m_count > 0 && m_plan.connects && m_plan.joins(m_last.time, scan);
     std::size_t sample = m_count;
     for (std::size_t curve = 0; curve < m_plan.positions.size(); ++curve, sample += m_capacity) {
         const ComputedValue& value = values[m_plan.positions[curve]];
