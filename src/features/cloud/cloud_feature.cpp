@@ -1,27 +1,31 @@
 #include "features/cloud/cloud_feature.h"
 
 #include "common/connector.h"
-#include "common/system/pass_thread.h"
 #include "engine/hooks/data_logging.h"
+#include "engine/project/logging/logging_threads.h"
 #include "features/cloud/cloud_uploader.h"
 
 namespace {
 
-constexpr std::chrono::seconds PassPause{2};
-
 class CloudFeature final : public CloudUpload {
 public:
+    CloudFeature()
+    {
+        for (int connection = 0; connection < BaseConfigInfo::LoggingConnectionCount; ++connection)
+            m_threads.Add("CloudThread",
+                          std::bind_front(&CloudUploader::RunPass, std::make_shared<CloudUploader>(connection)));
+    }
+
     bool StartCloudUploadThread() override
     {
-        m_thread.Start();
+        m_threads.Start();
         return true;
     }
 
-    void StopCloudUploadThread() override { m_thread.Stop(); }
+    void StopCloudUploadThread() override { m_threads.Stop(); }
 
 private:
-    PassThread m_thread{"CloudThread", PassPause,
-                        std::bind_front(&CloudUploader::RunPass, std::make_shared<CloudUploader>())};
+    LoggingThreads m_threads;
     Connection<CloudUpload> m_connection{*this};
 };
 

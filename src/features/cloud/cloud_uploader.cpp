@@ -11,17 +11,18 @@ namespace {
 constexpr double RetrySeconds = 30;
 constexpr int ProjectPauseMilliseconds = 100;
 
-std::optional<int> ConnectionOf(const CProject& project)
-{
-    const int index = project.settings.cloudConnection;
-    return index >= 0 && index < BaseConfigInfo::LoggingConnectionCount ? std::optional(index) : std::nullopt;
-}
-
 } // namespace
 
 bool CloudUploader::Link::IsResting() const
 {
     return failedAt && GetPerformanceSeconds() - *failedAt < RetrySeconds;
+}
+
+std::optional<int> CloudUploader::ConnectionOf(const CProject& project) const
+{
+    const int index = project.settings.cloudConnection;
+    const bool exists = index >= 0 && index < BaseConfigInfo::LoggingConnectionCount;
+    return exists && index == m_onlyConnection.value_or(index) ? std::optional(index) : std::nullopt;
 }
 
 void CloudUploader::RunPass(const std::stop_token& stop)
@@ -34,9 +35,7 @@ void CloudUploader::RunPass(const std::stop_token& stop)
         if (stop.stop_requested() || !due || !index || !Settings()->cloudConnections[*index].active)
             continue;
         const TimeValue begun = GetLocalTimeSeconds();
-        if (Guarded("CloudThread", [&] { return UploadDueMessages(*project, *index, stop); }))
-            m_catchUp.EndOutage(*project);
-        else
+        if (!Guarded("CloudThread", [&] { return UploadDueMessages(*project, *index, stop); }))
             m_catchUp.BeginOutage(*project, begun);
         SleepMilliseconds(ProjectPauseMilliseconds);
     }
@@ -74,21 +73,29 @@ bool CloudUploader::UploadDueMessages(CProject& project, int index, const std::s
     if (!Login(index, stop))
         return false;
     QString settings, values;
+    std::optional<TimeValue> rowTime;
     CallOnGuiThread(stop, [&] {
         if (project.edit.takingOver)
             return;
         if (project.run.serviceJobs.Take(ServiceJob::StartCloudUpload))
             settings = BuildCloudSettings(project);
         // After an outage it would be the mean of all that time. The data file gives the minutes.
-        if (const auto row = TakeDueMeans(project, LoggingService::Cloud);
-            row && !m_catchUp.HasOutage(project.settings.guid))
+        const auto row = TakeDueMeans(project, LoggingService::Cloud);
+        if (row)
+            rowTime = row->time;
+        if (row && !m_catchUp.HasOutage(project.settings.guid))
             values = BuildCloudValues(DescribeForCloud(project), *row);
     });
     if (!settings.isEmpty() && !Upload(index, settings)) {
         project.run.serviceJobs.Set(ServiceJob::StartCloudUpload);
         return false;
     }
-    return values.isEmpty() || Upload(index, values);
+    if (m_catchUp.EndOutage(project, rowTime) || !rowTime)
+        return true;
+    if (!values.isEmpty() && !Upload(index, values))
+        return false;
+    m_catchUp.NoteRow(project, *rowTime);
+    return true;
 }
 
 void CloudUploader::UploadCloudHistory(CProject& project, const std::stop_token& stop)

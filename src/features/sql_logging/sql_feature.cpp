@@ -1,33 +1,49 @@
 #include "features/sql_logging/sql_feature.h"
 
 #include "common/connector.h"
-#include "common/system/pass_thread.h"
 #include "engine/hooks/data_logging.h"
 #include "engine/project/lifecycle/kept_backlog.h"
+#include "engine/project/logging/logging_threads.h"
 #include "features/sql_logging/sql_logger.h"
 
 namespace {
 
-constexpr std::chrono::seconds PassPause{2};
-
 class SqlFeature final : public SqlLogging {
 public:
+    SqlFeature()
+    {
+        for (int connection = 0; connection < BaseConfigInfo::LoggingConnectionCount; ++connection) {
+            const auto& logger = m_loggers.emplace_back(std::make_shared<SqlLogger>(OpenOdbcDatabase, connection));
+            m_threads.Add("SQLThread", std::bind_front(&SqlLogger::RunPass, logger),
+                          std::bind_front(&SqlLogger::WriteLastRows, logger));
+        }
+    }
+
     bool StartSqlLoggingThread() override
     {
-        m_thread.Start();
+        m_threads.Start();
         return true;
     }
 
-    void StopLogging(const CProject& project) override { m_logger->ForgetError(project); }
-    void KeepLastRows(CProject& project) override { m_logger->KeepLastRows(project); }
+    void StopLogging(const CProject& project) override
+    {
+        for (const auto& logger : m_loggers)
+            logger->ForgetError(project);
+    }
+
+    void KeepLastRows(CProject& project) override
+    {
+        for (const auto& logger : m_loggers)
+            logger->KeepLastRows(project);
+    }
 
     void StopSqlLoggingThread() override
     {
         for (const std::shared_ptr<CProject>& project : ProjectsToLog()) {
             KeepBacklog(*project);
-            m_logger->KeepLastRows(*project);
+            KeepLastRows(*project);
         }
-        m_thread.Stop();
+        m_threads.Stop();
     }
 
     std::optional<QString> TestConnection(const QString& connectionString) override
@@ -37,9 +53,8 @@ public:
     }
 
 private:
-    std::shared_ptr<SqlLogger> m_logger = std::make_shared<SqlLogger>();
-    PassThread m_thread{"SQLThread", PassPause, std::bind_front(&SqlLogger::RunPass, m_logger),
-                        std::bind_front(&SqlLogger::WriteLastRows, m_logger)};
+    std::vector<std::shared_ptr<SqlLogger>> m_loggers; ///< by connection
+    LoggingThreads m_threads;
     Connection<SqlLogging> m_connection{*this};
 };
 

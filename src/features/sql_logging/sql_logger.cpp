@@ -17,14 +17,6 @@ constexpr int ProjectPauseMilliseconds = 100;
 constexpr double LongestExtensionSeconds = 600;
 constexpr double KeepAlarmsSeconds = 60;
 
-std::optional<int> EnabledConnection(const CProject& project)
-{
-    const int index = project.settings.sqlConnection;
-    const bool enabled =
-        index >= 0 && index < BaseConfigInfo::LoggingConnectionCount && Settings()->sqlConnections[index].active;
-    return enabled ? std::optional(index) : std::nullopt;
-}
-
 /// To add columns to a large table may take longer than any statement may. Its rows must not wait for that for ever.
 bool IsHopeless(const SqlText& statement, double seconds)
 {
@@ -45,12 +37,20 @@ void CheckTables(SqlTables& tables)
 
 } // namespace
 
+std::optional<int> SqlLogger::ConnectionOf(const CProject& project) const
+{
+    const int index = project.settings.sqlConnection;
+    const bool enabled =
+        index >= 0 && index < BaseConfigInfo::LoggingConnectionCount && Settings()->sqlConnections[index].active;
+    return enabled && index == m_onlyConnection.value_or(index) ? std::optional(index) : std::nullopt;
+}
+
 void SqlLogger::RunPass(const std::stop_token& stop)
 {
     m_catchUp.BeginPass();
     WriteLastRows();
     for (const std::shared_ptr<CProject>& project : ProjectsToLog()) {
-        const std::optional<int> index = EnabledConnection(*project);
+        const std::optional<int> index = ConnectionOf(*project);
         if (stop.stop_requested() || !index || !HasWork(*project))
             continue;
         Guarded("SQLThread", [&] { Serve(*project, *index, stop); });
@@ -58,7 +58,7 @@ void SqlLogger::RunPass(const std::stop_token& stop)
     }
 
     const auto canServe = [this](const CProject& project) {
-        const std::optional<int> index = EnabledConnection(project);
+        const std::optional<int> index = ConnectionOf(project);
         return index && !m_connections[*index].IsResting() && !m_stalls.contains(project.settings.guid);
     };
     if (const std::shared_ptr<CProject> project = m_catchUp.NextProject(canServe))
@@ -88,7 +88,7 @@ void SqlLogger::Disconnect()
 
 void SqlLogger::ForgetError(const CProject& project)
 {
-    if (const std::optional<int> index = EnabledConnection(project))
+    if (const std::optional<int> index = ConnectionOf(project))
         m_connections[*index].ForgetErrors();
 }
 
@@ -159,14 +159,14 @@ std::unique_ptr<SqlLogger::DueRows> SqlLogger::TakeDueRows(CProject& project, Sq
                                      std::move(ids), SqlTables(project, connection, withDescriptions));
 }
 
-void SqlLogger::DueRows::Write(bool afterOutage)
+bool SqlLogger::DueRows::Write(bool afterOutage)
 {
     if (checksTables)
         CheckTables(tables);
     // After an outage it would be the mean of all that time. The data file gives the rows.
-    if (row && !afterOutage)
-        tables.WriteScanRow(*row);
+    const bool isWritten = !row || afterOutage || tables.WriteScanRow(*row);
     tables.WriteAlarmRows(alarms);
+    return isWritten;
 }
 
 void SqlLogger::WriteDueRows(CProject& project, SqlConnection& connection, const std::stop_token& stop)
@@ -175,10 +175,12 @@ void SqlLogger::WriteDueRows(CProject& project, SqlConnection& connection, const
     CallOnGuiThread(stop, [&] { due = TakeDueRows(project, connection); });
     if (!due)
         return;
-    const bool wasAway = m_catchUp.EndOutage(project);
+    const std::optional<TimeValue> rowTime = due->row ? std::optional(due->row->time) : std::nullopt;
+    const bool wasAway = m_catchUp.EndOutage(project, rowTime);
     if (wasAway)
         AddDeviceMessage(MessageKind::SqlOk);
-    due->Write(wasAway);
+    if (due->Write(wasAway) && rowTime)
+        m_catchUp.NoteRow(project, *rowTime);
     if (due->checksTables && !connection.IsOpen() && !connection.HasStalled())
         project.run.serviceJobs.Set(ServiceJob::StartSqlLogging);
     if (due->alarms.empty())
@@ -191,7 +193,7 @@ void SqlLogger::WriteDueRows(CProject& project, SqlConnection& connection, const
 
 void SqlLogger::KeepLastRows(CProject& project)
 {
-    const std::optional<int> index = EnabledConnection(project);
+    const std::optional<int> index = ConnectionOf(project);
     if (!index || !HasDueRows(project))
         return;
     if (std::unique_ptr<DueRows> due = TakeDueRows(project, m_connections[*index])) {
@@ -219,7 +221,7 @@ void SqlLogger::WriteLastRows()
 
 void SqlLogger::SQLWriteBacklog(CProject& project, const std::stop_token& stop)
 {
-    const std::optional<int> index = EnabledConnection(project);
+    const std::optional<int> index = ConnectionOf(project);
     if (!index)
         return;
     SqlConnection& connection = m_connections[*index];

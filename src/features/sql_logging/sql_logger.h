@@ -5,10 +5,14 @@
 #include "engine/settings/program/settings.h"
 #include "features/sql_logging/sql_tables.h"
 
-/// The work of the SQL logging's thread.
+/// The work of the SQL logging's threads.
 class SqlLogger {
 public:
-    explicit SqlLogger(OpenDatabase open = OpenOdbcDatabase) : m_open(std::move(open)) {}
+    /// For the projects that use this connection; without one, for all.
+    explicit SqlLogger(OpenDatabase open = OpenOdbcDatabase, std::optional<int> connection = std::nullopt)
+        : m_open(std::move(open)), m_onlyConnection(connection)
+    {
+    }
 
     /// Writes what the projects have due, then a slice of one backlog, and closes the connections.
     void RunPass(const std::stop_token& stop = {});
@@ -27,8 +31,8 @@ private:
         std::vector<int> channelIds = {}; ///< that the alarms' channels had then, by position
         SqlTables tables;
 
-        /// Leaves those alarms that did not get through.
-        void Write(bool afterOutage);
+        /// Leaves those alarms that did not get through. False when the row did not.
+        bool Write(bool afterOutage);
     };
 
     struct LastRows {
@@ -44,6 +48,8 @@ private:
         double triedAt = since;
     };
 
+    /// Nothing for a project that is not served.
+    std::optional<int> ConnectionOf(const CProject& project) const;
     bool HasWork(const CProject& project) const;
     void Disconnect();
     /// Null while the project's configuration is being replaced. GUI thread.
@@ -58,7 +64,8 @@ private:
     void SQLWriteBacklog(CProject& project, const std::stop_token& stop);
     void KeepWaitingAlarms(const std::stop_token& stop);
 
-    OpenDatabase m_open;
+    const OpenDatabase m_open;
+    const std::optional<int> m_onlyConnection;
     std::array<SqlConnection, BaseConfigInfo::LoggingConnectionCount> m_connections;
     std::map<QUuid, Stall> m_stalls; ///< by project
     CatchUp m_catchUp{LoggingService::Sql};

@@ -107,11 +107,12 @@ void SqlTables::CheckAlarmTable()
     CreateOrExtend(AlarmTable(), AlarmFields({}, m_blankChannel, true));
 }
 
-void SqlTables::WriteScanRow(const MeanRow& row)
+bool SqlTables::WriteScanRow(const MeanRow& row)
 {
     const SqlFields fields = ScanFields(row);
     if (!WriteRow(ScanTable(), fields) && NeedsNarrowMeans() && m_connection.IsOpen())
         WriteWhatHasRoom(fields);
+    return m_connection.IsOpen();
 }
 
 /// A table that was begun with fewer channels has wide columns. The last channels are left out of this and later rows.

@@ -32,8 +32,9 @@ public:
     /// Creates or extends the tables of scans and channels, and writes a row for each logged channel.
     void UpdateTables();
     void CheckAlarmTable();
-    /// A channel without a mean gets 1e31.
-    void WriteScanRow(const MeanRow& row);
+    /// A channel without a mean gets 1e31. False when the row has to be written later: the link has dropped, or the
+    /// database cannot take it now.
+    bool WriteScanRow(const MeanRow& row);
     /// Leaves those records in the list that a dropped link has kept out.
     void WriteAlarmRows(std::vector<SQLAlarmInfo>& records);
 

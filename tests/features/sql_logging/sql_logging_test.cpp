@@ -10,7 +10,10 @@
 #include "support/recording_plant.h"
 #include "support/sql_server.h"
 
+#include <QDateTime>
 #include <QRegularExpression>
+
+#include <set>
 
 namespace {
 
@@ -505,6 +508,46 @@ TEST_F(ThirdDialect, TheRowsOfOtherTablesDoNotMakeARejectionNewsAgain)
     EXPECT_THAT(SqlMessages(), ElementsAre(MessageKind::SqlError));
 }
 
+TEST_F(ThirdDialect, TheRowsOfAnOutageBeginAndEndWhereThoseOfTheMeasurementDo)
+{
+    const QDateTime beginning = QDateTime::fromString("2024-12-24T13:05:09Z", Qt::ISODate);
+    const auto rowTimes = [&] {
+        std::set<TimeValue> times;
+        for (const QString& row : statements.filter("(scantime,")) {
+            const QString text = QRegularExpression("VALUES \\('([^']+)'").match(row).captured(1);
+            times.insert(begin + beginning.msecsTo(QDateTime::fromString(text + 'Z', Qt::ISODateWithMs)) / 1000.0);
+        }
+        return times;
+    };
+    Start();
+    Run(logger, 32);
+    const TimeValue last = *rowTimes().rbegin();
+    isDown = true;
+    Run(logger, 43);
+    isDown = false;
+    while (SqlMessages().back() != MessageKind::SqlOk)
+        Run(logger, 5);
+    const TimeValue resumed = project->run.loggedScanTime;
+    Run(logger, 20);
+    const std::set<TimeValue> times = rowTimes();
+    EXPECT_EQ(*times.upper_bound(last), last + 10);
+    EXPECT_EQ(*std::prev(times.upper_bound(resumed)), resumed);
+    EXPECT_EQ(std::distance(times.upper_bound(resumed), times.end()), 4) << "one in each pass";
+}
+
+TEST_F(ThirdDialect, EachConnectionHasItsOwnLogger)
+{
+    const auto open = [this](const QString&, QString&) { return std::make_unique<StandIn>(*this); };
+    SqlLogger others(open, 1), own(open, 2);
+    Start();
+    engine.Run(15);
+    others.KeepLastRows(*project);
+    others.RunPass();
+    EXPECT_THAT(statements, IsEmpty());
+    own.RunPass();
+    EXPECT_FALSE(statements.filter("(scantime,").isEmpty());
+}
+
 TEST_F(ThirdDialect, AnOutageInWhichTheClockIsSetBackIsFilledToo)
 {
     Start();
@@ -575,7 +618,7 @@ TEST_F(ThirdDialect, WhatIsMeasuredWhileItsSilenceHoldsUpTheLoggingFollowsForAll
         for (const char* time : {"13:05:4", "13:05:5", "13:06:0", "13:06:1", "13:06:2", "13:06:3", "13:06:4"})
             EXPECT_FALSE(rows.filter(time).isEmpty()) << table << time;
         // What follows is in the next row, which holds the scans since the database was back.
-        EXPECT_FALSE(rows.filter(QRegularExpression("13:0(6:5[6-9]|7:00)")).isEmpty()) << table;
+        EXPECT_FALSE(rows.filter(QRegularExpression("13:0(6:5[6-9]|7:0[01])")).isEmpty()) << table;
     }
 }
 

@@ -90,6 +90,7 @@ struct MeansRun {
     const CatchUp::Sender& send;
     TimeRange window;
     double period;
+    bool isMoreToCome = false; ///< the latest scans of a running project are still in its buffer
     int interruptionsBefore = interruptions;
     TimeValue reached = window.first; ///< all up to here has got through
 
@@ -115,7 +116,7 @@ struct MeansRun {
             }
         }
         // A measurement may have ended before the last row was full.
-        return latest == reached || SendRow(latest, sums);
+        return isMoreToCome || latest == reached || SendRow(latest, sums);
     }
 
     bool IsInTheWay() const
@@ -155,22 +156,43 @@ void CatchUp::BeginPass()
     m_formerPass = std::exchange(m_pass, GetLocalTimeSeconds());
 }
 
-void CatchUp::BeginOutage(CProject& project, TimeValue time)
+void CatchUp::NoteRow(const CProject& project, TimeValue time)
 {
-    const TimeRange begun{m_formerPass.value_or(time), time};
-    TimeRange& outage = m_outages.try_emplace(project.settings.guid, begun).first->second;
-    outage = {std::min(outage.first, time - OutageLeadSeconds), std::max(outage.last, time)};
-    WidenReupload(project, PendingRange(project, m_service), outage);
+    m_latestRows[project.settings.guid] = time;
 }
 
-bool CatchUp::EndOutage(CProject& project)
+void CatchUp::BeginOutage(CProject& project, TimeValue time)
+{
+    const QUuid& guid = project.settings.guid;
+    const auto [entry, isNew] = m_outages.try_emplace(guid, Outage{{m_formerPass.value_or(time), time}});
+    auto& [range, isClockSetBack] = entry->second;
+    isClockSetBack |= time < range.last;
+    if (isNew || isClockSetBack)
+        range.first = std::min(range.first, time - OutageLeadSeconds);
+    if (const auto row = m_latestRows.find(guid); isNew && row != m_latestRows.end() && row->second <= time)
+        range.first = std::max(range.first, row->second + LoggingPeriod(m_service));
+    range.last = std::max(range.last, time);
+    WidenReupload(project, PendingRange(project, m_service), range);
+}
+
+bool CatchUp::EndOutage(CProject& project, std::optional<TimeValue> dueRow)
 {
     const auto outage = m_outages.extract(project.settings.guid);
     if (outage.empty())
         return false;
     const TimeValue now = GetLocalTimeSeconds();
-    const TimeRange times = outage.mapped();
-    WidenReupload(project, PendingRange(project, m_service), {std::min(times.first, now), std::max(times.last, now)});
+    const auto [range, isClockSetBack] = outage.mapped();
+    TimeRange& pending = PendingRange(project, m_service);
+    if (isClockSetBack || now < range.last) {
+        WidenReupload(project, pending, {std::min(range.first, now), std::max(range.last, now)});
+        return true;
+    }
+    if (dueRow)
+        NoteRow(project, *dueRow);
+    // A run reads one period more on either side.
+    const TimeValue last = dueRow.value_or(now) - LoggingPeriod(m_service);
+    const std::scoped_lock lock(project.remote.lock);
+    pending.last = pending.last > range.last ? std::max(pending.last, last) : last;
     return true;
 }
 
@@ -198,13 +220,12 @@ void CatchUp::SendPending(CProject& project, const std::stop_token& stop, const 
         reader.emplace(project, ReadOptions{.range = run.window});
     });
 
+    run.isMoreToCome =
+        reader && project.IsMeasuring() && reader->Range().last < run.window.last && !HasSettled(pending.last);
     const bool readThrough = reader && reader->HasData() && Guarded("CatchUp", [&] { return run.Read(*reader); });
-    // The latest scans of a running project are still in its buffer.
-    const bool moreToCome =
-        reader && project.IsMeasuring() && reader->Range().last < pending.last && !HasSettled(pending.last);
-    if (moreToCome)
+    if (run.isMoreToCome)
         project.run.jobs.Set(ProjectJob::SaveNow);
-    const bool isDone = readThrough && !moreToCome;
+    const bool isDone = readThrough && !run.isMoreToCome;
     ReplacePendingRange(project, m_service, pending,
                         isDone ? TimeRange() : TimeRange{run.reached + period, pending.last});
     // An earlier run may have left that range, and the next one would send it again after a power cut.

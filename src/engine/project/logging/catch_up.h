@@ -24,13 +24,15 @@ public:
 
     /// Call it before the projects have their turns.
     void BeginPass();
-    /// What the project has measured since its turn in the pass before, and at least from ten seconds before `time` on,
-    /// does not get through. Call it in every pass of the outage, which is how a clock that is set back meanwhile is
-    /// noticed.
+    /// A row of the running measurement has got through. What follows it is all that an outage can miss.
+    void NoteRow(const CProject& project, TimeValue time);
+    /// What the project has measured since that row, or else since its turn in the pass before, does not get through.
+    /// Call it in every pass of the outage, which is how a clock that is set back meanwhile is noticed.
     void BeginOutage(CProject& project, TimeValue time);
     bool HasOutage(const QUuid& project) const { return m_outages.contains(project); }
-    /// Makes the outage a pending range. False when there was none.
-    bool EndOutage(CProject& project);
+    /// Makes the outage a pending range. False when there was none. `dueRow` is then left out, and the range ends with
+    /// it, where the next row of the measurement begins.
+    bool EndOutage(CProject& project, std::optional<TimeValue> dueRow);
 
     /// One of the projects with a pending range that `canServe`. They take turns. Null for none.
     std::shared_ptr<CProject> NextProject(const std::function<bool(const CProject&)>& canServe);
@@ -40,8 +42,15 @@ public:
                      const Sender& send) const;
 
 private:
+    struct Outage {
+        TimeRange range;
+        bool isClockSetBack = false;
+    };
+
     LoggingService m_service;
-    std::map<QUuid, TimeRange> m_outages; ///< by project
+    // By project.
+    std::map<QUuid, Outage> m_outages;
+    std::map<QUuid, TimeValue> m_latestRows;
     std::size_t m_turn = 0;
     std::optional<TimeValue> m_pass;
     std::optional<TimeValue> m_formerPass; ///< a silent server may have held up all projects since
