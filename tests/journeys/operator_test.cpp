@@ -3,6 +3,7 @@
 
 #include "engine/project/model/open_projects.h"
 #include "engine/project/model/state/recorded_data.h"
+#include "engine/project/saving/save_manager.h"
 #include "features/alarms/ui/online/alarm_online_view.h"
 #include "features/batch/ui/batch_database_view.h"
 #include "features/batch/ui/dialog_batch_input.h"
@@ -82,7 +83,9 @@ TEST_F(Operator, RunsABatchAcknowledgesItsAlarmAndPrintsAReport)
     EXPECT_GT(batch->recorded.blockCount, 10);
     const std::vector<std::string> told{"Anna: Login  ", "Anna: Data acquisition started Oven: Bread ",
                                         "Anna: Alarm acknowledged Channel: 1  Level: 1  Valve shut",
-                                        "Anna: Data acquisition stopped Oven: Bread "};
+                                        "Anna: Data acquisition stopped Oven: Bread ",
+                                        "Anna: Project opened Batch file "};
+    TheSaveManager().Drain();
     EXPECT_THAT(StoredAuditTrail(), testing::IsSupersetOf(told));
 }
 

@@ -8,10 +8,14 @@
 #include "common/time/time_text.h"
 #include "platform/file_system.h"
 
+#include <QSet>
+
 #include <algorithm>
 
 namespace {
 
+/// No record holds it elsewhere.
+constexpr char AuditRecordStart = '\x02';
 constexpr int TimeColumnWidth = 18;
 constexpr int DetailIndent = 8;
 
@@ -34,6 +38,21 @@ bool IsRecordWanted(const AuditRecord& record, const AuditQuery& query)
     return record.time >= query.from && record.time <= query.to &&
            (query.projectFilter.isEmpty() || WildcardMatch(record.project, query.projectFilter, true));
 }
+
+/// Most records have the user, the computer and the project of others. One copy of each text is enough.
+class SharedTexts {
+public:
+    void Share(AuditRecord& record)
+    {
+        AuditTexts& texts = record.texts;
+        for (QString* text :
+             {&record.project, &texts.text, &texts.comment, &texts.user, &texts.userId, &texts.computer})
+            *text = *m_texts.insert(*text);
+    }
+
+private:
+    QSet<QString> m_texts;
+};
 
 QStringList FirstRow(const AuditRecord& record, bool withComputer)
 {
@@ -59,22 +78,34 @@ QString AuditFileName(TimeValue time)
     return MonthName(time) + ".at";
 }
 
-std::optional<std::vector<AuditRecord>> ReadAuditTrail(const AuditQuery& query)
+std::optional<std::vector<AuditRecord>> ReadAuditTrail(const AuditQuery& query, const WorkReport& report)
 {
-    const auto files = platform::ListFolder(MakeAbsolutePath(query.folder), "*." + query.extension);
+    constexpr qsizetype BytesPerReport = 1 << 18;
+    auto files = platform::ListFolder(MakeAbsolutePath(query.folder), "*." + query.extension);
     if (!files)
         return std::nullopt;
+    std::erase_if(*files, [&](const platform::FileStatus& file) { return !IsFileWanted(file.name, query); });
     std::vector<AuditRecord> records;
+    SharedTexts texts;
+    double filesRead = 0;
     for (const platform::FileStatus& file : *files) {
-        if (!IsFileWanted(file.name, query))
-            continue;
         const auto contents = ReadWholeFile(JoinPath(query.folder, file.name));
         if (!contents)
             return std::nullopt;
-        for (AuditRecord& record : DecodeAuditRecords(*contents)) {
-            if (IsRecordWanted(record, query))
+        const qsizetype size = contents->size();
+        for (qsizetype start = 0, end = 0; start < size; start = end) {
+            if (report)
+                report((filesRead + static_cast<double>(start) / size) / files->size());
+            end = contents->indexOf(AuditRecordStart, start + BytesPerReport);
+            end = end < 0 ? size : end;
+            for (AuditRecord& record : DecodeAuditRecords(contents->sliced(start, end - start))) {
+                if (!IsRecordWanted(record, query))
+                    continue;
+                texts.Share(record);
                 records.push_back(std::move(record));
+            }
         }
+        ++filesRead;
     }
     return records;
 }

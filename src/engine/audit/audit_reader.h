@@ -2,6 +2,7 @@
 
 // Reads the audit files back for the audit trail's window and printout. Any thread.
 
+#include "common/busy.h"
 #include "engine/audit/audit_record.h"
 
 #include <QStringList>
@@ -21,8 +22,9 @@ struct AuditQuery {
 QString AuditFileName(TimeValue time);
 
 /// The records of a time range, in file order. A modified record of one of its months is always among them, since its
-/// time and project cannot be trusted. Nothing when the folder or one of the files cannot be read.
-std::optional<std::vector<AuditRecord>> ReadAuditTrail(const AuditQuery& query);
+/// time and project cannot be trusted. Nothing when the folder or one of the files cannot be read. A year may have
+/// millions of records.
+std::optional<std::vector<AuditRecord>> ReadAuditTrail(const AuditQuery& query, const WorkReport& report = {});
 
 /// Two rows for each record: time, user, computer (if asked for), action and project; then the special information
 /// and the comment.

@@ -112,6 +112,25 @@ TEST_F(AuditTrail, SelectsByMonthTimeAndProject)
     EXPECT_FALSE(ReadAuditTrail({TestPath("nowhere"), 0, 4e9}));
 }
 
+TEST_F(AuditTrail, ReadsLongFilesInPiecesAndCanBeCancelled)
+{
+    constexpr int Count = 10000;
+    const QByteArray record = EncodeAuditRecord({ChristmasEve, AuditAction::UserEvent, "Oven", {}, {"Door", "Late"}});
+    WriteTestFile(TestPath("AuditTrail/2024_12.at"), record.repeated(Count));
+    double done = -1;
+    const AuditQuery query{TestPath("AuditTrail"), 0, 4e9};
+    const auto records = ReadAuditTrail(query, [&](double share) {
+        EXPECT_GT(share, done);
+        done = share;
+    });
+    ASSERT_TRUE(records);
+    EXPECT_EQ(records->size(), Count);
+    EXPECT_TRUE(std::ranges::none_of(*records, &AuditRecord::modified));
+    EXPECT_GT(done, 0.5);
+    EXPECT_EQ(records->front().texts.text.constData(), records->back().texts.text.constData()) << "one copy of a text";
+    EXPECT_THROW(ReadAuditTrail(query, [](double) { throw WorkCancelled(); }), WorkCancelled);
+}
+
 TEST_F(AuditTrail, WritesNothingWhileOffOrMuted)
 {
     trail.DisableFileLogging();

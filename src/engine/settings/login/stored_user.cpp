@@ -1,7 +1,9 @@
 #include "engine/settings/login/stored_user.h"
 
 #include "common/busy.h"
+#include "common/format.h"
 #include "common/log/log.h"
+#include "engine/audit/audit_trail.h"
 #include "engine/settings/users/user_file.h"
 #include "engine/settings/users/users.h"
 
@@ -46,5 +48,9 @@ bool DisableUser(const QString& name)
     });
     if (change == UserChange::Failed)
         WriteLogLine("DisableUser: the user file could not be changed for " + name);
+    else if (change == UserChange::Written)
+        TheAuditTrail().LogAction(
+            AuditAction::SettingsModified, {},
+            {.text = Format("(Users) Account of user <%s> deactivated by the program.", name), .user = name});
     return change == UserChange::Written;
 }

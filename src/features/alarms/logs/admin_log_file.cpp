@@ -15,6 +15,7 @@
 #include "common/texts.h"
 #include "common/time/clock.h"
 #include "common/time/time_text.h"
+#include "engine/audit/audit_trail.h"
 #include "engine/hooks/automatic_actions.h"
 #include "engine/hooks/krs_client.h"
 #include "engine/project/recording/texts.h"
@@ -151,10 +152,12 @@ std::vector<AdminLogInfo> ReadAdminLog()
 
 bool RemoveAdminLog()
 {
-    if (!Settings()->userFile.useKrs)
-        return RemoveFile(GetAdminLogFileName(), ErrorMode::Show) == FILE_OK;
-    const bool removed = Connected<KRSClient>().RemoveAdminLog();
-    if (!removed)
+    const bool atServer = Settings()->userFile.useKrs;
+    const bool removed = atServer ? Connected<KRSClient>().RemoveAdminLog()
+                                  : RemoveFile(GetAdminLogFileName(), ErrorMode::Show) == FILE_OK;
+    if (removed)
+        TheAuditTrail().LogAction(AuditAction::SettingsModified, {}, {"(Admin) Administrator logfile removed"});
+    else if (atServer)
         ServiceMessage(text::OperationFailed);
     return removed;
 }

@@ -46,19 +46,26 @@ constexpr Color AlteredText = Rgb(160, 0, 0);
 constexpr Color AlteredBackground = Rgb(255, 208, 208);
 constexpr QSize WindowSize(1100, 480);
 
+/// Shares the text's memory where it can, since there may be millions.
+QString OneLine(const QString& text)
+{
+    const QString line = text.simplified();
+    return line == text ? text : line;
+}
+
 void AddRecord(XListCtrl& list, const AuditRecord& record)
 {
     const AuditTexts& texts = record.texts;
     const QString user = texts.userId.isEmpty() ? texts.user : Format("%s (%s)", texts.user, texts.userId);
-    const int row = list.AddRow({FormatDateTime(record.time), record.modified ? "ALTERED" : "", user, texts.computer,
-                                 AuditActionText(record.action), record.project, texts.text.simplified(),
-                                 texts.comment.simplified()});
+    const int row =
+        list.AddRow({FormatDateTime(record.time), record.modified ? "ALTERED" : "", user, texts.computer,
+                     AuditActionText(record.action), record.project, OneLine(texts.text), OneLine(texts.comment)});
     list.SetRowData(row, static_cast<int>(record.action));
     for (int column = 0; record.modified && column < list.GetColumnCount(); ++column)
         list.SetCellTextColors(row, column, std::nullopt, AlteredText, AlteredBackground);
 }
 
-/// The central server's, if there is one. While it is away, those that this computer has made.
+/// The central server's, if there is one. While it is away, those that this computer has made. Throws `WorkCancelled`.
 auto ReadRecords(const QString& folder, TimeValue from, TimeValue to)
 {
     AuditQuery query{folder, from, to};
@@ -68,7 +75,7 @@ auto ReadRecords(const QString& folder, TimeValue from, TimeValue to)
     else if (users.useKrs)
         ShowMessage(Format(text::KrsConnectionFailed, users.krsComputerName));
     std::optional<std::vector<AuditRecord>> records;
-    DoLongWork(text::ScanningData, BusyFlag::NoCancel, [&](const WorkReport&) { records = ReadAuditTrail(query); });
+    DoLongWork(text::ScanningData, {}, [&](const WorkReport& report) { records = ReadAuditTrail(query, report); });
     return records;
 }
 
@@ -163,8 +170,13 @@ void AuditTrailView::Refresh()
 {
     List().DeleteAllRowsAndData();
     const QString folder = TheAuditTrail().Folder();
-    // A record may lie ahead of a clock that was set back.
-    auto records = ReadRecords(folder, m_from, m_to.value_or(GetLocalTimeSeconds() + SecondsPerDay));
+    std::optional<std::vector<AuditRecord>> records;
+    try {
+        // A record may lie ahead of a clock that was set back.
+        records = ReadRecords(folder, m_from, m_to.value_or(GetLocalTimeSeconds() + SecondsPerDay));
+    } catch (const WorkCancelled&) {
+        return;
+    }
     if (!records) {
         ShowMessage(Format("%s\n%s", LoadResourceText(text::OperationFailed), folder), PromptIcon::Error);
         return;

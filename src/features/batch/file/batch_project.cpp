@@ -9,6 +9,7 @@
 #include "common/format.h"
 #include "common/log/service_message.h"
 #include "common/system/gui_call.h"
+#include "engine/audit/audit_trail.h"
 #include "engine/project/file/file_names.h"
 #include "engine/project/file/follow_up_files.h"
 #include "engine/project/file/project_file.h"
@@ -179,6 +180,7 @@ std::shared_ptr<CProject> OpenBatchFile(const QString& storedPath, OpenKind kind
     }
     AddProjectDocument(project);
     if (kind == OpenKind::Visible) {
+        TheAuditTrail().LogAction(AuditAction::ProjectOpened, path, {"Batch file"});
         ProjectViews& views = Connected<ProjectViews>();
         project->run.condition.Set(ProjectState::BatchFileBusy);
         views.RefreshProjectList();

@@ -237,7 +237,8 @@ TEST_F(UserPages, AnAccountThatAServerDisablesMeanwhileStaysDisabled)
     });
     EXPECT_TRUE(IsUserFileFree());
     EXPECT_TRUE(StoredUsers().users[0].flags.Has(UserFlag::USER_DEACTIVATED));
-    EXPECT_THAT(SettingsAudit(), ElementsAre("(Users) Access changed for user/group Anna: <Start> 1(0)"));
+    EXPECT_THAT(SettingsAudit(), ElementsAre("(Users) Account of user <Anna> deactivated by the program.",
+                                             "(Users) Access changed for user/group Anna: <Start> 1(0)"));
 }
 
 TEST_F(UserPages, CancelAndAFailedWriteChangeNothing)
