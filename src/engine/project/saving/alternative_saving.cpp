@@ -10,6 +10,7 @@
 #include "common/log/log.h"
 #include "common/time/clock.h"
 #include "engine/audit/audit_trail.h"
+#include "engine/project/dataops/output_file.h"
 #include "engine/project/file/file_names.h"
 #include "engine/project/file/relocation.h"
 #include "engine/project/recording/format/data_file_index.h"
@@ -40,8 +41,9 @@ void Discard(const QString& path)
         SetFileLength(path, 0);
 }
 
-/// All or nothing. Another program cannot add to the source meanwhile.
-bool MoveToEndOf(const QString& target, const QString& source)
+/// All or nothing, but that a drive may bring what it got after it had been given up. The next attempt goes on behind
+/// that. Another program cannot add to the source meanwhile.
+bool MoveToEndOf(const QString& target, const QString& source, std::set<QString>& brokenOff)
 {
     File held = OpenFileShared(source, OpenMode::ReadWrite, Share::DenyWrite);
     if (!held)
@@ -50,11 +52,14 @@ bool MoveToEndOf(const QString& target, const QString& source)
     const std::int64_t lengthBefore = probe.Size();
     if (!probe || !probe.Close())
         return false;
-    if (CopyFileWithSpaceCheck(target, source) != FILE_OK) {
+    const std::int64_t there = brokenOff.contains(source) ? CountAppendedBytes(target, source) : 0;
+    if (CopyFileWithSpaceCheck(target, source, ErrorMode::Silent, there) != FILE_OK) {
+        brokenOff.insert(source);
         if (GetFileSize64(target) > lengthBefore)
             SetFileLength(target, lengthBefore);
         return false;
     }
+    brokenOff.erase(source);
     held.Truncate(0);
     held.Close();
     if (GetFileSize64(source) == 0)
@@ -62,12 +67,12 @@ bool MoveToEndOf(const QString& target, const QString& source)
     return true;
 }
 
-bool BringHome(const BackupSaveInfo& save)
+bool BringHome(const BackupSaveInfo& save, std::set<QString>& brokenOff)
 {
     if (!FileExists(save.replacementPath))
         return false;
     if (!save.rewritten)
-        return MoveToEndOf(save.homePath, save.replacementPath);
+        return MoveToEndOf(save.homePath, save.replacementPath, brokenOff);
     if (CopyFileRange(save.replacementPath, save.homePath) != FILE_OK)
         return false;
     Discard(save.replacementPath);
@@ -167,8 +172,9 @@ QStringList AlternativeSaving::GiveUp(const std::function<bool(const QString& ho
 std::optional<BackupSaveInfo>
 AlternativeSaving::RestoreBackupSaves(const std::function<bool(const QString& homePath)>& isReady)
 {
-    const auto save = std::ranges::find_if(
-        m_backupSaves, [&](const BackupSaveInfo& each) { return isReady(each.homePath) && BringHome(each); });
+    const auto save = std::ranges::find_if(m_backupSaves, [&](const BackupSaveInfo& each) {
+        return isReady(each.homePath) && BringHome(each, m_brokenReturns);
+    });
     if (save == m_backupSaves.end())
         return std::nullopt;
     BackupSaveInfo restored = std::move(*save);
@@ -207,7 +213,7 @@ void AlternativeSaving::RestoreAuditTrail()
     }
     bool allMoved = true;
     for (const QString& name : *files)
-        allMoved &= MoveToEndOf(JoinPath(folder, name), JoinPath(Directory(), name));
+        allMoved &= MoveToEndOf(JoinPath(folder, name), JoinPath(Directory(), name), m_brokenReturns);
     if (!allMoved)
         return;
     m_auditFallback = false;

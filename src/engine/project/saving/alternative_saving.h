@@ -5,6 +5,7 @@
 #include <atomic>
 #include <functional>
 #include <optional>
+#include <set>
 #include <vector>
 
 /// A file that is being written in the alternative saving directory instead of its own place.
@@ -52,4 +53,5 @@ private:
     std::atomic<bool> m_auditFallback = false;
     std::optional<double> m_lastWriteTest;
     std::vector<BackupSaveInfo> m_backupSaves;
+    std::set<QString> m_brokenReturns; ///< the files in the directory whose last way back was cut short
 };

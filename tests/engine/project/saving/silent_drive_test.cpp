@@ -191,6 +191,42 @@ TEST_F(SilentDrive, AWriteThatComesBackLateIsNeitherLostNorDoubled)
     }
 }
 
+TEST_F(SilentDrive, AFileWhoseReturnHangsIsNeitherLostNorDoubled)
+{
+    Mount(100ms);
+    UseAlternativeDirectory();
+    QByteArray expected;
+    const auto save = [&] {
+        const QByteArray line = "15:00:00;" + QByteArray::number(expected.size()) + '\n';
+        expected += line;
+        saver.SaveData(
+            {.kind = SaveKind::ExportData, .path = TestPath("home/Oven.csv"), .data = line, .pendingLimit = 1});
+        Attempt();
+    };
+    const auto isAway = [] { return QFile::exists(TestPath("alt/Oven.csv")); };
+    bool wasMissed = true;
+    // Each of the calls that bring it home is once the one that hangs.
+    for (int call = 0; wasMissed; ++call) {
+        server->StopAfter(0);
+        save();
+        EXPECT_TRUE(Await(60s, [&] {
+            Attempt();
+            return isAway();
+        }));
+        server->GoOn();
+        QThread::msleep(50); // Until then the drive is not trusted.
+        server->StopAfter(call);
+        save();
+        wasMissed = server->WasMissed();
+        server->GoOn();
+        EXPECT_TRUE(Await(60s, [&] {
+            save();
+            return !isAway();
+        }));
+        ASSERT_EQ(Content("home/Oven.csv"), expected) << "call " << call;
+    }
+}
+
 TEST_F(SavingFixture, WhatIsAppendedIsSynced)
 {
     saver.Start();
