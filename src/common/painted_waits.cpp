@@ -8,6 +8,8 @@
 
 class PaintedWaits::JoinedDisplay : public ProgressDisplay {
 public:
+    ~JoinedDisplay() override { s_status.clear(); }
+
     void SetPercent(int percent) override
     {
         if (s_current && s_current->m_window)
@@ -16,11 +18,15 @@ public:
 
     void SetText(const QString& text) override
     {
+        s_status = text;
         if (s_current && s_current->m_window)
             s_current->m_window->SetText(text);
     }
 
     bool IsCancelled() override { return s_current && !TakeTurn(); }
+
+    /// For a window that opens later.
+    static inline QString s_status;
 };
 
 PaintedWaits::PaintedWaits(const PromptText& task) : m_task(task)
@@ -64,8 +70,11 @@ void PaintedWaits::Paint()
     m_painting = true;
     const OnlyPainting onlyPainting;
     if (!m_task.isEmpty() && !m_window && !WorkForOthers::IsOn() &&
-        GetPerformanceSeconds() - m_start > SecondsWithoutWindow)
+        GetPerformanceSeconds() - m_start > SecondsWithoutWindow) {
         m_window = Connected<Prompts>().OpenBusyWindow(m_task, BusyFlag::Modal);
+        if (m_window && !JoinedDisplay::s_status.isEmpty())
+            m_window->SetText(JoinedDisplay::s_status);
+    }
     Connected<Prompts>().PaintWindows(m_window != nullptr);
     m_cancelled = m_cancelled || (m_window && m_window->IsCancelled());
     m_lastPaint = GetPerformanceSeconds();
