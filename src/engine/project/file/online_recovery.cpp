@@ -5,6 +5,7 @@
 #include "common/log/guarded.h"
 #include "common/time/clock.h"
 #include "common/time/time_zone.h"
+#include "engine/project/dataops/autofiles/auto_file_list.h"
 #include "engine/project/dataops/data_operations.h"
 #include "engine/project/file/file_names.h"
 #include "engine/project/file/sections/section_reader.h"
@@ -123,13 +124,22 @@ QByteArray FormatRecoveryText(const CProject& project)
 /// What was measured before an interruption counts for the stop after a duration. The interruption does not.
 void AddMeasuredTime(CProject& project, double startUtc)
 {
-    std::unique_lock lock(DataFileLock());
-    const TimeValue last = std::max(project.recorded.totalRange.last, project.recorded.fileRange.last);
-    lock.unlock();
     const double now = GetTimeSecondsUtc();
-    const double measured = std::min(RemoveTimeZoneShift(last), now) - startUtc;
-    if (startUtc > 0 && measured > 0)
-        project.run.startTimeUtc = now - measured;
+    double end = startUtc;
+    const auto note = [&](TimeValue last) {
+        // What has a later date was recorded before the clock was put right.
+        if (const double lastUtc = RemoveTimeZoneShift(last); lastUtc <= now)
+            end = std::max(end, lastUtc);
+    };
+    for (const AFInfo& file : CopyAutoFileList(project))
+        note(file.lastTime);
+    {
+        const std::scoped_lock lock(DataFileLock());
+        note(project.recorded.totalRange.last);
+        note(project.recorded.fileRange.last);
+    }
+    if (startUtc > 0 && end > startUtc)
+        project.run.startTimeUtc = now - (end - startUtc);
 }
 
 std::optional<SectionReader> AfterKey(QByteArrayView text, QByteArrayView key)

@@ -1097,9 +1097,18 @@ TEST_F(Acquisition, TheDurationCountsFromTheStartInputAndNoFileEndsBeforeIt)
 
 TEST_F(Acquisition, AfterEachInterruptionItGoesOnForTheRestOfItsDuration)
 {
+    // A file from a time when the clock was ahead says nothing of it.
+    project->settings.autoFile.mode = AutoFileMode::Standard;
+    const TimeValue now = GetLocalTimeSeconds();
+    engine.clock.Set(now + 40.0 * SecondsPerDay);
+    Start();
+    engine.Run(10);
+    engine.Stop(*project);
+    engine.clock.Set(now);
+    engine.Pass();
     project->settings.autoStopDuration = {.enabled = true, .minutes = 5};
     ASSERT_TRUE(SaveConfiguration(*project));
-    Start();
+    ASSERT_EQ(engine.Start(*project, StartByMachine), StartResult::Started);
     for (int interruption = 0; interruption < 2; ++interruption) {
         engine.Run(100);
         RemoveProject(*project, true);
