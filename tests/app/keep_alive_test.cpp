@@ -1,9 +1,17 @@
 #include "app/service/keep_alive.h"
+#include "app/service/service_status.h"
+#include "common/connector.h"
 #include "common/files/folders.h"
+#include "common/painted_waits.h"
+#include "common/time/waits.h"
+#include "engine/acquisition/engine/zel.h"
+#include "engine/settings/program/settings.h"
 #include "platform/shared_text_block.h"
 #include "platform/stop_signal.h"
 #include "support/peers.h"
+#include "support/test_engine.h"
 #include "support/test_folder.h"
+#include "toolkit/dialogs/window_prompts.h"
 
 #include <gtest/gtest.h>
 
@@ -64,6 +72,29 @@ TEST_F(RestartProgram, WhenItShowsNoSignOfLifeWhileItMeasures)
     block.Write("10 2");
     EXPECT_FALSE(IsRestartedWithin(8000));
     EXPECT_TRUE(IsRestartedWithin(20'000));
+}
+
+TEST(SignsOfLife, ComeWhileTheProgramWaitsAndOnlyKeepsItsWindowsPainted)
+{
+    UseTestFolderForProgram();
+    ChangeSettings([](BaseConfigInfo& settings) { settings.watchdog.softwareTimeoutSeconds = 10; });
+    WindowPrompts prompts;
+    const Connection<Prompts> connection(prompts);
+    platform::SharedTextBlock watch;
+    ASSERT_TRUE(watch.Create(NameForWorkFolder("ZELKKA9")));
+    const std::shared_ptr<CProject> project = MakeProject();
+    TheEngine().AppendRunningProject(*project);
+    KeepAlive keepAlive;
+    keepAlive.StartKeepAlive({});
+
+    const PaintedWaits waits;
+    TimeValue clock = 1e9;
+    const auto measure = [&] {
+        TheEngine().PublishClock(++clock);
+        return watch.Read() == "10 2";
+    };
+    EXPECT_TRUE(WaitUntil(measure, 10));
+    TheEngine().EraseRunningProject(*project);
 }
 
 } // namespace

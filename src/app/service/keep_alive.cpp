@@ -2,6 +2,7 @@
 
 #include "app/service/service_status.h"
 #include "common/format.h"
+#include "common/system/pass_thread.h"
 #include "common/system/program_state.h"
 #include "engine/acquisition/engine/zel.h"
 #include "engine/settings/program/settings.h"
@@ -19,18 +20,19 @@ QString BlockName()
 
 } // namespace
 
-KeepAlive::KeepAlive()
-{
-    QObject::connect(&m_timer, &QTimer::timeout, &m_timer, [this] { ShowSignOfLife(); });
-}
-
 void KeepAlive::StartKeepAlive(const QStringList& arguments)
 {
     m_arguments = arguments;
     m_started = IsNormalMode() && !IsServiceMode();
     FollowSettings();
-    if (m_started)
-        m_timer.start(std::chrono::seconds(1));
+    if (!m_started)
+        return;
+    // Timers are not served while the windows are only painted.
+    m_pulse = std::jthread([this](const std::stop_token& stop) {
+        while (PauseUnlessStopped(stop, std::chrono::seconds(1)))
+            QMetaObject::invokeMethod(
+                &m_guiThread, [this] { ShowSignOfLife(); }, Qt::QueuedConnection);
+    });
 }
 
 void KeepAlive::ShowSignOfLife()

@@ -2,8 +2,10 @@
 
 #include "common/time/time_value.h"
 
+#include <QObject>
 #include <QStringList>
-#include <QTimer>
+
+#include <thread>
 
 /// The link to the separate program that starts a desktop instance again when it ends without saying so, and ends one
 /// that hangs while it measures. It follows the setting of the software watchdog. The service is left to the system's
@@ -11,8 +13,6 @@
 class KeepAlive {
 public:
     static constexpr auto StopMessage = "S";
-
-    KeepAlive();
 
     /// The arguments are those with which the program is to be started again.
     void StartKeepAlive(const QStringList& arguments);
@@ -25,14 +25,15 @@ public:
     bool IsWatching() const { return m_interval > 0; }
 
 private:
-    /// Every second, also while a long operation keeps the main tick from its work.
+    /// Every second, also while the program waits for something and only keeps its windows painted.
     void ShowSignOfLife();
     bool SendKeepAliveMessage(const QString& message) const;
 
     QStringList m_arguments;
     bool m_started = false;
     int m_interval = 0;
-    QTimer m_timer;
     int m_signs = 0;
     TimeValue m_measurementClock = 0;
+    QObject m_guiThread;
+    std::jthread m_pulse;
 };
