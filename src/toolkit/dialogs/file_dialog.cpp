@@ -157,12 +157,9 @@ QString WithExtension(const FilePrompt& prompt, const QString& path)
 
 bool MayReplace(const QString& path)
 {
-    if (IsProgramFile(path)) {
-        ShowMessage("The program needs this file, which cannot be replaced.\nPlease choose another name or folder.");
-        return false;
-    }
-    return !QFileInfo::exists(path) || AskQuestion(Format("%s already exists.\nDo you want to replace it?",
-                                                          QFileInfo(path).fileName())) == REQ_CONFIRMED;
+    return MayWriteOver(path) &&
+           (!QFileInfo::exists(path) || AskQuestion(Format("%s already exists.\nDo you want to replace it?",
+                                                           QFileInfo(path).fileName())) == REQ_CONFIRMED);
 }
 
 } // namespace
@@ -178,6 +175,14 @@ SecureFileDialogMode GetSecureFileDialogMode()
 void SetFileDialogDirectory(const QString& folder)
 {
     DefaultFolder() = folder;
+}
+
+bool MayWriteOver(const QString& path)
+{
+    if (!IsProgramFile(path))
+        return true;
+    ShowMessage("The program needs this file, which cannot be replaced.\nPlease choose another name or folder.");
+    return false;
 }
 
 QStringList RunFileDialog(const FilePrompt& prompt, QWidget* parent)

@@ -8,16 +8,39 @@
 #include "common/texts.h"
 #include "engine/audit/audit_trail.h"
 #include "engine/hooks/remote_client.h"
+#include "engine/settings/files/file_selection.h"
 #include "engine/settings/startup/startup_settings.h"
+#include "toolkit/dialogs/file_dialog.h"
 #include "toolkit/dialogs/qt_dialogs.h"
 #include "toolkit/printing/print_server.h"
 #include "toolkit/printing/texts.h"
 #include "toolkit/style/toolkit_context.h"
 
+#include <QAbstractButton>
 #include <QDialogButtonBox>
+#include <QLineEdit>
 #include <QPrintDialog>
 #include <QPrinter>
 #include <QPushButton>
+
+namespace {
+
+/// Qt's dialog for the name of a PDF file would let everybody delete and rename the program's own files.
+void ChooseFilesInOwnDialog(const QPrintDialog& dialog)
+{
+    const auto* browse = dialog.findChild<QAbstractButton*>("fileBrowser");
+    auto* name = dialog.findChild<QLineEdit*>("filename");
+    if (!browse || !name)
+        return;
+    QObject::disconnect(browse, &QAbstractButton::clicked, nullptr, nullptr);
+    QObject::connect(browse, &QAbstractButton::clicked, name, [name] {
+        const QString file = SelectFile({}, "PDF", "pdf", FileUse::Save, name->text());
+        if (!file.isEmpty())
+            name->setText(file);
+    });
+}
+
+} // namespace
 
 Printers& ThePrinters()
 {
@@ -72,8 +95,10 @@ bool Printers::SelectPrinter(QPrinter& printer, bool useDefaults)
     // Also without a printer: the dialog can write a PDF file.
     QPrintDialog dialog(&printer, DialogOwner());
     dialog.setOption(QAbstractPrintDialog::PrintPageRange, false);
+    ChooseFilesInOwnDialog(dialog);
     AdoptQtDialog(dialog, text::PrintingTopic.id);
-    return dialog.exec() == QDialog::Accepted;
+    return dialog.exec() == QDialog::Accepted &&
+           (printer.outputFileName().isEmpty() || MayWriteOver(printer.outputFileName()));
 }
 
 bool Printers::SetDefaultPrinter(const QString& name)

@@ -1,11 +1,16 @@
 #include "support/scripted_prompts.h"
+#include "support/test_users.h"
+#include "support/ui/dialog_driver.h"
 #include "support/ui/printouts.h"
 #include "toolkit/printing/paint/grid_sheet.h"
 #include "toolkit/printing/print_document.h"
 
+#include <QAbstractButton>
+#include <QAction>
 #include <QApplication>
-#include <QDialog>
+#include <QFileDialog>
 #include <QFileInfo>
+#include <QLineEdit>
 #include <QTimer>
 
 #include <gmock/gmock.h>
@@ -66,6 +71,28 @@ TEST_F(PrintedDocument, SaysWhyItFailed)
     EXPECT_FALSE(PrintDocument({.name = "Rows"}, content, {}));
     EXPECT_THAT(user.shown, ElementsAre("Operation failed!\nThe place for the printout is too small: not one of its "
                                         "rows fits into it."));
+}
+
+TEST(PrintDialog, LetsNobodyDeleteOrReplaceTheProgramsFiles)
+{
+    WriteTestUsers({});
+    const PdfPrinters printers;
+    DialogDriver user;
+    user.OnDialog([](QWidget& dialog) {
+            auto& name = *dialog.findChild<QLineEdit*>("filename");
+            dialog.findChild<QAbstractButton*>("fileBrowser")->click();
+            EXPECT_EQ(name.text(), TestPath("report.pdf"));
+            name.setText(TestPath("#user.inf"));
+            dynamic_cast<QDialog&>(dialog).accept();
+        })
+        .OnDialog([](QWidget& dialog) {
+            EXPECT_FALSE(dialog.findChild<QAction*>("qt_delete_action")->isVisible());
+            dialog.findChild<QLineEdit*>("fileNameEdit")->setText(TestPath("report"));
+            static_cast<QDialog&>(dynamic_cast<QFileDialog&>(dialog)).accept();
+        })
+        .OnMessage("The program needs this file");
+    QPrinter printer;
+    EXPECT_FALSE(ThePrinters().SelectPrinter(printer, false));
 }
 
 } // namespace
