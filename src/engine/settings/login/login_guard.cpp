@@ -38,11 +38,13 @@ LoginDecision LoginGuard::Check(const LoginAttempt& attempt)
         m_failures.erase(KeyOf(attempt.name));
         return decision;
     }
-    // Names that do not exist must not use up the memory.
-    if (m_failures.size() >= MostNames)
-        m_failures.erase(
-            std::ranges::min_element(m_failures, {}, [](const auto& entry) { return entry.second.count; }));
-    Failures& failures = m_failures[KeyOf(attempt.name)];
+    // Names that do not exist must not use up the memory, nor push out the count of one that does.
+    const QString key = KeyOf(attempt.name);
+    if (m_failures.size() >= MostNames && !m_failures.contains(key))
+        m_failures.erase(std::ranges::min_element(
+            m_failures, {}, [](const auto& entry) { return std::pair(entry.second.isUser, entry.second.count); }));
+    Failures& failures = m_failures[key];
+    failures.isUser |= decision.result != LoginResult::UnknownUser;
     if (++failures.count >= LoginsBeforePunishment)
         failures.pauseEnd = GetPerformanceSeconds() + PauseSeconds;
     const bool isDue = failures.count % LoginsBeforePunishment == 0;

@@ -22,6 +22,7 @@ public:
 private:
     struct Failures {
         int count = 0;
+        bool isUser = false;
         double pauseEnd = 0; ///< by `GetPerformanceSeconds`
     };
 

@@ -1,6 +1,9 @@
 #include "engine/settings/login/login_check.h"
 
+#include "common/connector.h"
 #include "common/system/program_state.h"
+#include "engine/hooks/admin_log.h"
+#include "engine/settings/login/login_guard.h"
 #include "engine/settings/login/maintenance_login.h"
 #include "engine/settings/login/password_rules.h"
 #include "engine/settings/program/config_file.h"
@@ -52,6 +55,24 @@ TEST(LoginCheck, NameIdAndPasswordMustAllFit)
     EXPECT_EQ(anna.loginName, "Anna");
     EXPECT_EQ(CheckLogin({"Administrator", "A1", "Boss1"}).user.Raw(), 0x800000);
     EXPECT_FALSE(Users()->session.loggedIn);
+}
+
+TEST(LoginCheck, GuessesAreCountedHoweverManyOtherNamesAreTried)
+{
+    WriteTestUsers({MakeTestUser("Anna", "", "Secret")});
+    struct Log : AdminLog {
+        void AddAdminLogMessage(const QString& message) override { messages += message; }
+        QStringList messages;
+        Connection<AdminLog> connection{*this};
+    } log;
+    LoginGuard guard;
+    for (int attempt = 0; attempt < 3; ++attempt) {
+        for (int other = 0; other < 2000; ++other)
+            guard.Check({QString::number(other % 1000 + attempt * 1000)});
+        EXPECT_EQ(guard.Check({"Anna", "", "wrong"}).result, WrongPassword);
+    }
+    EXPECT_EQ(log.messages.filter("Anna").size(), 1);
+    EXPECT_GT(guard.PauseLeft("anna"), 0);
 }
 
 TEST(LoginCheck, AnExpiredAccountIsDisabledInTheFile)
