@@ -157,19 +157,22 @@ bool RowMove::Confirm() const
 bool RowMove::SwitchOutputsOff() const
 {
     QStringList on;
+    // An "off" may not have reached the device yet.
+    const QStringList leftOn = DigitalOutputsLeftOn();
     for (const auto& [name, newName] : m_outputs) {
-        if (IsDigitalOutputSet(name) && SetDigitalOutputByName(name, false, true))
+        if ((IsDigitalOutputSet(name) || leftOn.contains(name)) && SetDigitalOutputByName(name, false, true))
             on += name;
     }
     if (on.isEmpty())
         return true;
     const DeviceInterfaceData& device = GetDevice(m_device);
-    bool written = false;
     DoLongWork("Switching outputs off...", BusyFlag::NoCancel, [&](const WorkReport&) {
         SetDigitalOutputs(m_device);
-        written = WaitUntil([&device] { return device.measurementHold == OutputState::None; }, SwitchSeconds);
+        WaitUntil([&device] { return device.measurementHold == OutputState::None; }, SwitchSeconds);
     });
-    return (written && !device.outputFailed) || AskQuestion(Format(OutputsStayOn, on.join('\n'))) == REQ_CONFIRMED;
+    const QStringList stillOn = DigitalOutputsLeftOn();
+    on.removeIf([&stillOn](const QString& name) { return !stillOn.contains(name); });
+    return on.isEmpty() || AskQuestion(Format(OutputsStayOn, on.join('\n'))) == REQ_CONFIRMED;
 }
 
 void RowMove::Apply() const

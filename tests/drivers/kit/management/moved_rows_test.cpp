@@ -108,4 +108,16 @@ TEST_F(RowsOfProjects, SwitchNoOtherOutputThanBefore)
     EXPECT_FALSE(IsDigitalOutputSet("ADC - 1: DO2"));
 }
 
+TEST_F(RowsOfProjects, LeaveNoOutputOnUnnoticedWhoseDeviceIsAway)
+{
+    SetDigitalOutputByName("ADC - 1: DO3", true, true);
+    SetDigitalOutputs();
+    device.Answer(DEV_CMD_SET_DIGITAL_OUTPUTS, DEV_STATUS_ERROR);
+    const RowMove move(device.Index(), {{}, {0, RowGone, 1}});
+    for (int attempt = 1; attempt <= 2; ++attempt) {
+        EXPECT_FALSE(move.SwitchOutputsOff());
+        EXPECT_EQ(user.shown.filter("could not be switched off:\n\nADC - 1: DO3").size(), attempt);
+    }
+}
+
 } // namespace
