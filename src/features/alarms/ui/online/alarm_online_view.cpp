@@ -354,6 +354,7 @@ void AlarmOnlineView::Acknowledge(const AlarmListInfo& clicked)
     if (clicked.ackState != AckState::Unacknowledged)
         return;
     const QPointer<AlarmOnlineView> alive(this);
+    const AlarmsSoFar alarms = AlarmsSoFar::Now();
     const std::optional<QString> comment = AskToAcknowledge(clicked);
     if (!comment || !alive)
         return;
@@ -366,7 +367,7 @@ void AlarmOnlineView::Acknowledge(const AlarmListInfo& clicked)
                                                   row.channelNumber == clicked.channelNumber);
     });
     if (found != m_rows.end())
-        AcknowledgeRows({*found}, *comment);
+        AcknowledgeRows({*found}, *comment, alarms);
 }
 
 void AlarmOnlineView::OnAcknowledgeAll()
