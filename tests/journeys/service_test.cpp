@@ -47,11 +47,14 @@ protected:
 
 TEST_F(Service, AStopWritesEveryScanAndEndsInOrder)
 {
+    testing::internal::CaptureStderr();
     const auto service = Start();
     ASSERT_TRUE(RecordsMoreThan(0));
     const qsizetype written = example.Data().size();
     QThread::msleep(300);
     EXPECT_EQ(service->Terminate(), 0);
+    EXPECT_THAT(testing::internal::GetCapturedStderr(), testing::Not(testing::HasSubstr("will not go on")))
+        << "its list starts it again";
 
     ExpectSoundData();
     EXPECT_GT(example.Data().size(), written) << "the buffered scans";
@@ -87,9 +90,12 @@ TEST_F(Service, ResumesAfterAKillWithItsDataIntactEvenWhenTheLastBlockIsTorn)
     // Only the list of running projects is to bring it back.
     ASSERT_TRUE(QFile::remove(example.Path("Demo.prl")));
 
+    testing::internal::CaptureStderr();
     service = Start();
     ASSERT_TRUE(RecordsMoreThan(before.size() + 100));
     EXPECT_EQ(service->Terminate(), 0);
+    EXPECT_THAT(testing::internal::GetCapturedStderr(),
+                testing::ContainsRegex("will not go on at the next start: .*Demo.pro"));
     EXPECT_TRUE(example.Data().startsWith(before));
     ExpectSoundData();
 }
