@@ -43,6 +43,8 @@ void Print(const char* title, const ServiceFigures& figures)
 {
     std::printf("  %-34s %6.2f %% of a core, %lld scans, %lld lost", title, figures.cpuShare * 100,
                 static_cast<long long>(figures.scans), static_cast<long long>(figures.lostScans));
+    if (figures.stalledScans > 0)
+        std::printf(", %lld more while the machine stalled", static_cast<long long>(figures.stalledScans));
     if (figures.lateness99 > 0)
         std::printf(", 99 %% within %.2f ms", figures.lateness99 * 1000);
     std::printf("\n");
@@ -195,6 +197,15 @@ void Browse(const std::stop_token& stop, int port)
     }
 }
 
+/// Whether the means that were logged are those of the recorded data.
+bool HasLoggedValues(const SqlServer& database, const QString& folder)
+{
+    const QStringList rows =
+        database.Ask("select extract(epoch from scantime), c1 from zelk_demo where c1 is not null order by scantime");
+    ChildProcess comparison(QCoreApplication::applicationFilePath(), QStringList{"--rows", folder} + rows);
+    return rows.size() > 1 && comparison.ReadLine().toInt() == rows.size() - 1;
+}
+
 void CompareCompany(double seconds)
 {
     const QStringList load{"--channels", "100", "--interval", "0.01"};
@@ -207,6 +218,7 @@ void CompareCompany(double seconds)
 
     std::array<double, Turns> ratios{};
     bool complete = true;
+    bool logged = true;
     for (double& ratio : ratios) {
         const ServiceFigures alone = RunService({load, seconds, true});
         Print("100 channels, 100 scans/s", alone);
@@ -225,17 +237,18 @@ void CompareCompany(double seconds)
                 company->browsers.emplace_back(Browse, webPort);
             return company;
         };
-        const ServiceFigures crowded =
-            RunService({load + QStringList{"--web", QString::number(webPort), "--port", QString::number(remotePort),
-                                           "--scan-script", script.fileName(), "--sql", database.ConnectionString()},
-                        seconds, true, join});
+        const ServiceFigures crowded = RunService(
+            {load + QStringList{"--web", QString::number(webPort), "--port", QString::number(remotePort),
+                                "--scan-script", script.fileName(), "--sql", database.ConnectionString()},
+             seconds, true, join, [&](const QString& working) { logged &= HasLoggedValues(database, working); }});
+        database.Ask("drop table zelk_demo");
         Print("with web, SQL, script and clients", crowded);
         ratio = crowded.lateness99 / alone.lateness99;
         complete &= crowded.scans > 0 && crowded.lostScans == 0;
     }
     Check(QString("company: scans start %1 times as late (2)").arg(Median(ratios), 0, 'f', 2), Median(ratios) <= 2);
     Check("company: no scan is lost", complete);
-    Check("company: the database has rows", !database.Ask("select 1 from zelk_demo limit 1").isEmpty());
+    Check("company: the database has the recorded values", logged);
 }
 
 } // namespace
@@ -247,6 +260,10 @@ int main(int argc, char** argv)
     try {
         if (arguments.value(0) == "--tally") {
             PrintTally(arguments.value(1), arguments.value(2).toDouble());
+            return 0;
+        }
+        if (arguments.value(0) == "--rows") {
+            PrintAgreeingRows(arguments.value(1), arguments.mid(2));
             return 0;
         }
         if (arguments.value(0) == "--sleep") {

@@ -83,7 +83,7 @@ std::optional<Example> ReadArguments()
     parser.addOption({"web", "Switches the web server on at this port, without login, with the sample pages.", "PORT"});
     parser.addOption({"script", "A script to run when the measurement has started; *.js is JScript.", "FILE"});
     parser.addOption({"scan-script", "A script to run after each scan.", "FILE"});
-    parser.addOption({"sql", "Logs the values to this database.", "ODBC CONNECTION"});
+    parser.addOption({"sql", "Logs the values to this database, as c1, c2...", "ODBC CONNECTION"});
     parser.addOption({"port", "The port of the remote link; 0 for any that is free.", "PORT",
                       QString::number(RemoteSettings().port)});
     parser.addOption({"client", "A client of the server on this computer, which measures nothing itself."});
@@ -257,8 +257,11 @@ bool WriteProject(const Example& example)
                                                                            .file = example.script};
     project->settings.automation.scripts[ScriptEvent::EachScan] = {.enabled = !example.scanScript.isEmpty(),
                                                                    .file = example.scanScript};
-    if (!example.database.isEmpty())
+    if (!example.database.isEmpty()) {
         project->settings.sqlConnection = 0;
+        for (Channel& channel : project->channels)
+            channel.settings.sqlColumnName = Format("c%d", channel.number);
+    }
 
     InitScanDevices(*project);
     return (!example.tour || AddTour(*project)) && InitMath(*project) && WriteStartLayout(*project) &&
