@@ -4,6 +4,9 @@
 #include "engine/settings/startup/program_paths.h"
 #include "support/ui/running_program.h"
 #include "support/ui/user_pages.h"
+#include "toolkit/dialogs/auto_logout.h"
+
+#include <QScopeGuard>
 
 namespace {
 
@@ -34,15 +37,23 @@ TEST(SettingsCommand, SavesAndAppliesWhileAProjectMeasures)
 TEST(SettingsCommand, AChangeThatOutlivesCancelStaysMarkedForTheServiceUntilItIsSaved)
 {
     const RunningProgram program;
+    const auto restored = qScopeGuard([] { AutoLogoutState() = AutoLogout::Off; });
+    AutoLogoutState() = AutoLogout::Armed;
+    const bool before = Settings()->devices.autoSetTime;
     DialogDriver user;
     user.OnDialog([](QWidget& sheet) {
-            ASSERT_TRUE(GoToPage(sheet, "Web server"));
-            Click(ActivePage(sheet), 3355);
+            ASSERT_TRUE(GoToPage(sheet, "General"));
+            Click(ActivePage(sheet), 3662);
             ASSERT_TRUE(GoToPage(sheet, "Cloud"));
-            Click(sheet, IdCancel);
+            // Once the audit trail has recorded a change, only the logout can still cancel.
+            EXPECT_FALSE(Control(sheet, IdCancel).isEnabled());
+            AutoLogoutState() = AutoLogout::Expired;
+            FireTimers(sheet);
+            AutoLogoutState() = AutoLogout::Armed;
         })
         .OnDialog([](QWidget& sheet) { Click(sheet, IdOk); });
     ASSERT_TRUE(RunCommand(Cmd::ProgramSettings));
+    EXPECT_NE(Settings()->devices.autoSetTime, before);
     EXPECT_TRUE(Settings()->changedMark);
     ASSERT_TRUE(RunCommand(Cmd::ProgramSettings));
     EXPECT_FALSE(Settings()->changedMark);
