@@ -408,7 +408,9 @@ StartResult DAManager::Start(const DAStartRequest& request)
 
     TraceMarker(project, "DA:Start2");
     TraceStep("DAManager::Start");
-    const bool isUnattended = request.unattended || IsStartingUnattended();
+    // A script or a schedule may start it in a service, too. A client reads the reason itself.
+    const bool isUnattended =
+        request.unattended || IsStartingUnattended() || (IsServiceMode() && !project.remote.requestedRemotely);
     if (!RunPreparationScript(project, false, isUnattended ? MissingScripts::LeaveOut : MissingScripts::Refuse)) {
         if (isUnattended)
             LogFailure(project);

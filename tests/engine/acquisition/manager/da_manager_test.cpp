@@ -541,6 +541,13 @@ TEST_F(Manager, AnUnattendedStartLeavesOutAMissingScriptAndNamesIt)
     ScriptedPrompts user;
     EXPECT_EQ(manager.Start({project.get()}), StartResult::Failed) << "somebody can see to it";
     EXPECT_EQ(user.shown, QStringList("Cannot load script:\n" + missing));
+
+    SetServiceMode(true);
+    const auto desktop = qScopeGuard([] { SetServiceMode(false); });
+    project->remote.requestedRemotely = true;
+    EXPECT_EQ(manager.Start({project.get()}), StartResult::Failed) << "a client can, too";
+    project->remote.requestedRemotely = false;
+    EXPECT_EQ(manager.Start({project.get()}), StartResult::Started) << "as a script does";
 }
 
 TEST_F(Manager, AServicesProjectWhoseDevicesComeLaterThanTheProgramIsStartedThen)
