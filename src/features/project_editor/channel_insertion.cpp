@@ -200,11 +200,10 @@ void DeleteChannels(ConfigSession& session)
             doomed[channel.number - 1] = 0;
     }
     const auto kept = std::ranges::count(doomed, 0);
-    if (kept == std::ssize(doomed)) {
-        if (std::ranges::count(marks, 0) != std::ssize(marks))
-            ShowMessage("Channels with recorded values cannot be deleted.");
+    if (std::ssize(doomed) - kept < std::ssize(marks) - std::ranges::count(marks, 0))
+        ShowMessage("Channels with recorded values cannot be deleted.");
+    if (kept == std::ssize(doomed))
         return;
-    }
     if (kept == 0) {
         ShowMessage(text::GridCannotDeleteAll);
         return;

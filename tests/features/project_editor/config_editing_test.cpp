@@ -160,11 +160,14 @@ TEST_F(ConfigEditing, RecordedChannelsAreNeitherCutNorDeletedNorJoinedByStoredOn
     EXPECT_FALSE(PasteChannels(*session, InsertPosition::Top));
     EXPECT_EQ(user.shown.filter("only allow copies of math channels").size(), 2);
 
+    const QStringList reason("Channels with recorded values cannot be deleted.");
+    user.shown.clear();
     DeleteChannels(*session);
     EXPECT_EQ(session->Channels().Count(), 5);
+    EXPECT_EQ(user.shown, reason) << "one of two";
     Mark({1});
     DeleteChannels(*session);
-    EXPECT_EQ(user.shown.last(), "Channels with recorded values cannot be deleted.");
+    EXPECT_EQ(user.shown, reason + reason);
     InsertChannels(*session, InsertPosition::Bottom);
     EXPECT_EQ(Row(6).deviceType, DeviceType::MATH);
 
