@@ -157,10 +157,11 @@ TEST_F(AlarmWindow, OpensMaximisedBesideAMaximisedWindow)
 
 TEST_F(AlarmWindow, OpensInViewAfterALargerScreen)
 {
-    ChangeLastSettings([](LastSettingsInfo& last) { last.onlineAlarmWindow.rect = {0, 0, 5000, 3000}; });
+    ChangeLastSettings([](LastSettingsInfo& last) { last.onlineAlarmWindow.rect = {3000, 2000, 8000, 5000}; });
     const MDIFrame& frame = *Open().ParentFrame();
-    EXPECT_TRUE(
-        QTest::qWaitFor([&] { return TheMDIClient()->viewport()->rect().contains(frame.geometry()); }, Patience));
+    const QRect area = TheMDIClient()->viewport()->rect();
+    EXPECT_TRUE(QTest::qWaitFor([&] { return area.contains(frame.geometry()); }, Patience));
+    EXPECT_GT(frame.height(), area.height() / 2);
 }
 
 TEST_F(AlarmWindow, OpensOnceAndComesBackAsItWasLeft)

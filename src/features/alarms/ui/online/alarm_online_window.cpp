@@ -15,6 +15,8 @@
 #include "toolkit/style/icons.h"
 #include "workbench/main/docking_bars.h"
 
+#include <algorithm>
+
 namespace {
 
 using View = AlarmOnlineView;
@@ -47,6 +49,16 @@ QRect FirstPlacement()
     return FullPlacement().adjusted(0, 0, 0, -TheMDIClient()->viewport()->height() / 2);
 }
 
+/// The area may be smaller than it was the last time, and the whole place lie outside.
+QRect InView(QRect rect)
+{
+    const QRect area = FullPlacement();
+    rect.setSize(rect.size().boundedTo(area.size()));
+    rect.moveTo(std::clamp(rect.x(), 0, area.width() - rect.width()),
+                std::clamp(rect.y(), 0, area.height() - rect.height()));
+    return rect;
+}
+
 std::unique_ptr<MDIFrame> OpenAlarmOnlineWindow(const WindowRequest& request)
 {
     if (const View* open = FindOpenView<View>()) {
@@ -72,12 +84,12 @@ std::unique_ptr<MDIFrame> OpenAlarmOnlineWindow(const WindowRequest& request)
     const QRect rect = saved.IsEmpty() ? FirstPlacement() : saved.ToQRect();
     const bool maximised = GetActiveChildMaximizeStyle().testFlag(Qt::WindowMaximized);
     frame->resize(rect.size());
-    // The area chooses a position of its own when it takes the frame. It may be smaller than it was the last time.
+    // The area chooses a position of its own when it takes the frame.
     QTimer::singleShot(0, frame.get(), [shown = frame.get(), rect, maximised] {
         if (shown->IsClosed())
             return;
         if (!shown->isMaximized())
-            shown->Place(rect & FullPlacement());
+            shown->Place(InView(rect));
         if (maximised)
             shown->showMaximized();
     });
