@@ -99,6 +99,19 @@ bool IsSetBackNear(RecordedDataReader& reader, TimeValue time)
 /// By more than the end of summer time does, as when a computer gets its time zone.
 bool IsFarSetBackNear(RecordedDataReader& reader, TimeValue time)
 {
+    // Many short files tell by their first and last times, and to look into each takes long on a network drive.
+    constexpr int FewFiles = 6;
+    int files = 0;
+    bool goesBack = false;
+    for (const RecordedFile& file : reader.Files()) {
+        const auto [first, last] = std::minmax(file.range.first, file.range.last);
+        if (first > time + SecondsPerDay || last < time - SecondsPerDay)
+            continue;
+        ++files;
+        goesBack |= file.range.last < file.range.first;
+    }
+    if (files > FewFiles && !goesBack)
+        return false;
     const BlockSpan near{reader.FindTime(time - SecondsPerDay), reader.FindTime(time + SecondsPerDay)};
     const std::vector<TimeRange> repeated =
         FindRepeatedTimes(near, [&reader](std::int64_t number) { return TimeOf(reader, number); });
