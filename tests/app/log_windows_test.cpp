@@ -6,6 +6,7 @@
 #include "common/numbers/crc16.h"
 #include "common/strings/hex_text.h"
 #include "common/time/clock.h"
+#include "engine/audit/audit_trail.h"
 #include "engine/project/events/event_log.h"
 #include "engine/project/queues/command_queue.h"
 #include "engine/project/saving/save_manager.h"
@@ -263,6 +264,20 @@ TEST_F(LogWindows, TheAdministratorLogIsShownOnlyUnaltered)
     Alter(GetAdminLogFileName(), "first", "frost");
     EXPECT_EQ(Open(Cmd::AdministratorLog).List().GetItemCount(), 0);
     EXPECT_EQ(user->shown.last(), Modified);
+}
+
+TEST_F(LogWindows, TheAuditTrailTellsWhoRemovedTheAdministratorLog)
+{
+    TheAuditTrail().SetActive(true);
+    WriteFileWithCrc(GetAdminLogFileName(), "\00266000000,0,0\003first\n", true);
+    Open(Cmd::AdministratorLog);
+    user->answers = {REQ_CONFIRMED};
+    Press(LogListView::RemoveLog);
+    EXPECT_FALSE(FileExists(GetAdminLogFileName()));
+    const std::vector<AuditRecord> records = TheAuditTrail().RecentRecords();
+    ASSERT_FALSE(records.empty());
+    EXPECT_EQ(records.back().texts.text, "(Admin) Administrator logfile removed");
+    TheAuditTrail().SetActive(false);
 }
 
 TEST_F(LogWindows, TheEventLogFollowsNewEventsAndWarnsOfAnAlteredOne)
