@@ -664,7 +664,7 @@ TEST_F(Core, QuitIsRefusedWhileMeasuringAndThenLeavesNothingToResume)
         Connection<AutomaticActions> connection{*this};
     } mails;
     mails.list = program.example.Path("#autostart.inf");
-    ASSERT_TRUE(QFile::exists(mails.list));
+    WriteTestFile(mails.list, "A measurement that could not be resumed");
     user.answers = {REQ_CONFIRMED};
     RunCommand(Cmd::Quit);
     ASSERT_TRUE(Ends());
