@@ -17,6 +17,9 @@
 
 namespace {
 
+/// What may wait for silent drives, so that there is room for the data of others.
+constexpr std::size_t MostBytesForSilence = std::size_t{1} << 28;
+
 auto BelongsTo(const CProject& project)
 {
     return [&project](const QueuedSave& request) { return request.project == &project; };
@@ -156,7 +159,9 @@ SaveWorker::Outcome SaveWorker::HandleProjectDataFailure(QueuedSave& request, CP
     const bool movesAtOnce = failure == WriteResult::DiskFull && canMove;
     // Of fast scans, a single request holds more than the limit, and would be lost by one failure.
     const bool isFirstTry = request.scansPerRequest > request.pendingLimit && request.errorCount == 1;
-    const bool mayWait = waitingScans <= request.pendingLimit || (isFirstTry && !canMove);
+    // A server that restarts takes everything once it answers.
+    const bool isSilent = !IsAnswering(m_alternative.TargetOf(request)) && m_pending.Bytes() < MostBytesForSilence;
+    const bool mayWait = waitingScans <= request.pendingLimit || ((isFirstTry || isSilent) && !canMove);
     if (!movesAtOnce && !m_shuttingDown && mayWait)
         return Outcome::Kept;
 

@@ -139,6 +139,25 @@ TEST_F(SilentDrive, HoldsUpNobodyElseIsReportedAndGetsEverythingOnce)
     server->GoOn();
 }
 
+TEST_F(SilentDrive, ItsProjectsScansWaitForItWhenTheyHaveNoOtherPlace)
+{
+    Mount(100ms);
+    server->StopAfter(0);
+    for (const char* scans : {"1111", "2222", "3333"})
+        SaveScans(scans);
+    for (int times = 0; times < 20; ++times) {
+        Attempt();
+        QThread::msleep(10);
+    }
+    EXPECT_THAT(LoggedMessageKinds(), testing::Contains(MessageKind::ProjectDataWriteError));
+    server->GoOn();
+    EXPECT_TRUE(Await(60s, [&] {
+        Attempt();
+        return saver.PendingCount() == 0;
+    }));
+    EXPECT_EQ(Content("home/Oven.dat"), "111122223333");
+}
+
 TEST_F(SilentDrive, ItsProjectGoesOnInTheAlternativeFolder)
 {
     Mount(100ms);
