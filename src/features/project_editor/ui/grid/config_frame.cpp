@@ -154,7 +154,8 @@ void ConfigFrame::TakeStartPlace()
     const QRect last = LastSettings()->projectConfigurationWindow.ToQRect();
     const bool remembered =
         Settings()->general.rememberWindowLayouts && !last.isEmpty() && area.contains(last.topLeft());
-    Place(remembered ? last & area : area);
+    Place(remembered ? last : area);
+    FollowArea(TheMDIClient()->viewport()->size()); // which may be smaller than it was the last time
     setWindowState(GetActiveChildMaximizeStyle());
     TheMDIClient()->viewport()->installEventFilter(this);
 }

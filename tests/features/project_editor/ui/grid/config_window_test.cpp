@@ -2,6 +2,8 @@
 #include "engine/project/file/project_file.h"
 #include "engine/project/lifecycle/project_lifecycle.h"
 #include "engine/project/scan/scan_devices.h"
+#include "engine/settings/program/settings.h"
+#include "engine/settings/startup/last_settings.h"
 #include "features/project_editor/channel_table_export.h"
 #include "features/project_editor/ui/grid/config_commands.h"
 #include "features/project_editor/ui/grid/config_frame.h"
@@ -373,6 +375,14 @@ TEST_F(ConfigWindow, ItsButtonsStayInViewWhenTheMainWindowShrinks)
     frame->Place({300, 100, 600, 350});
     EXPECT_EQ(resize(1100, 500), QRect(300, 100, 601, 351));
     EXPECT_EQ(resize(700, 400), QRect(95, 45, 601, 351));
+}
+
+TEST_F(ConfigWindow, OpensWithItsButtonsInViewAfterALargerScreen)
+{
+    ChangeSettings([](BaseConfigInfo& settings) { settings.general.rememberWindowLayouts = true; });
+    ChangeLastSettings([](LastSettingsInfo& last) { last.projectConfigurationWindow = {1000, 500, 1600, 850}; });
+    Open();
+    EXPECT_EQ(frame->geometry(), QRect(595, 245, 601, 351));
 }
 
 TEST_F(ConfigWindow, SurvivesBeingClosedUnderAnOpenDialog)
