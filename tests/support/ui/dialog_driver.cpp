@@ -1,5 +1,7 @@
 #include "support/ui/dialog_driver.h"
 
+#include "toolkit/dialogs/busy_dialogs.h"
+
 #include <QAbstractButton>
 #include <QApplication>
 #include <QComboBox>
@@ -89,6 +91,9 @@ void DialogDriver::Poll()
 
 void DialogDriver::Serve(QWidget& dialog)
 {
+    // Progress is shown when work takes long, as on a busy computer, and needs no answer.
+    if (m_steps.empty() && dynamic_cast<XBusyDialog*>(&dialog))
+        return;
     if (m_steps.empty()) {
         ADD_FAILURE() << "unexpected dialog " << Describe(dialog);
         ForceClosed(dialog);
