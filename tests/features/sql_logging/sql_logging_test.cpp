@@ -4,12 +4,14 @@
 #include "engine/project/runtime/scheduled_jobs.h"
 #include "engine/settings/program/settings.h"
 #include "engine/settings/startup/program_paths.h"
+#include "features/sql_logging/sql_feature.h"
 #include "features/sql_logging/sql_logger.h"
 #include "support/logged_messages.h"
 #include "support/peers.h"
 #include "support/recording_plant.h"
 #include "support/sql_server.h"
 
+#include <QCoreApplication>
 #include <QDateTime>
 #include <QRegularExpression>
 
@@ -275,6 +277,35 @@ TEST_P(RealDatabase, OneThatFallsSilentHoldsNobodyUpForLong)
     EXPECT_FALSE(OpenOdbcDatabase(server.ConnectionString(), error)) << "not tried while the first still waits";
     server.Freeze(false);
     EXPECT_TRUE(Eventually([&] { return OpenOdbcDatabase(server.ConnectionString(), error) != nullptr; }));
+}
+
+class SqlThreads : public RecordingPlant {};
+
+TEST_F(SqlThreads, ASilentServerDelaysOnlyItsOwnProjects)
+{
+    SqlServer silent(SqlServer::PostgreSql), server(SqlServer::PostgreSql);
+    ChangeSettings([&](BaseConfigInfo& settings) {
+        settings.sqlConnections[0] = {true, silent.ConnectionString()};
+        settings.sqlConnections[1] = {true, server.ConnectionString()};
+    });
+    const auto feature = RegisterSqlLogging();
+    const auto other = engine.MakeProject(meter.Index(), "Other");
+    project->settings.sqlConnection = 0;
+    other->settings.sqlConnection = 1;
+    for (const auto& each : {project, other})
+        each->channels[0].settings.sqlColumnName = "Heat";
+    silent.Freeze(true);
+    Start();
+    Start(*other);
+    engine.Run(30, 0.5);
+    EXPECT_TRUE(Eventually([&] {
+        QCoreApplication::processEvents();
+        return server.Ask("select table_name from information_schema.tables where table_name = 'zelk_other'").size() ==
+                   1 &&
+               !server.Ask("select heat from zelk_other").isEmpty();
+    }));
+    silent.Freeze(false);
+    Connected<SqlLogging>().StopSqlLoggingThread();
 }
 
 /// Has no `version()`, as SQL Server.
