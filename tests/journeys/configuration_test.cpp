@@ -73,7 +73,7 @@ protected:
 
 TEST_F(ConfigurationJourney, MakeSaveStartAndChangeALimitWhileItRuns)
 {
-    // Named like the project, whose first save clears away older files of its name.
+    // Named like the project, whose first save clears away older files of its name once the user agrees.
     const QString polynomials = program.example.Path("Oven.pol");
     ASSERT_TRUE(CreatePolynomialFile(polynomials));
 
@@ -98,6 +98,7 @@ TEST_F(ConfigurationJourney, MakeSaveStartAndChangeALimitWhileItRuns)
     EnterPolynomial(windows, polynomials);
     SetLimit(windows, grid, 4, "1234");
     user.files = {{path}};
+    user.answers = {REQ_CONFIRMED};
     Click(*view, ConfigView::IdSave);
 
     ASSERT_TRUE(FindViews(project.get(), WindowKind::Configuration).empty()) << qPrintable(user.shown.join('\n'));

@@ -127,7 +127,7 @@ TEST_F(FirstHour, FromAnEmptyFolderToTheStatisticsOfARecording)
     const DecodedFile file = DataFileDecoder({.channels = 2}).Decode(ReadTestFile(TestPath("work/Boiler.dat")));
     ASSERT_EQ(file.fault, "");
     for (const DecodedBlock& block : file.blocks) {
-        if (block.values[0]->status == 0)
+        if (IsStatusValid(block.values[0]->status))
             valid.push_back(block.values[0]->value);
     }
     ASSERT_THAT(valid, testing::AllOf(testing::Contains(Normal), testing::Contains(TooHot)));

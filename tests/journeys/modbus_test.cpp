@@ -1,3 +1,4 @@
+#include "common/numbers/value_status.h"
 #include "support/child_process.h"
 #include "support/example_folder.h"
 #include "support/modbus_server.h"
@@ -25,7 +26,7 @@ TEST(ModbusJourney, TheGapWhileTheServerIsAwayIsRecordedAsSuchAndRecordingResume
     for (const DecodedBlock& block : example.Recorded().blocks) {
         const DecodedValue first = *block.values[0];
         const bool secondIsRight = block.values[1]->value == 65535;
-        course += first.status != 0 ? "-" : secondIsRight ? QString::number(first.value).toStdString() : "?";
+        course += !IsStatusValid(first.status) ? "-" : secondIsRight ? QString::number(first.value).toStdString() : "?";
     }
     // A busy machine may miss a scan at any time.
     EXPECT_THAT(course, testing::MatchesRegex("[1-]*1-+7[7-]*"));
