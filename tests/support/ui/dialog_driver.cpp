@@ -91,8 +91,10 @@ void DialogDriver::Poll()
 
 void DialogDriver::Serve(QWidget& dialog)
 {
-    // Progress is shown when work takes long, as on a busy computer, and needs no answer.
-    if (m_steps.empty() && dynamic_cast<XBusyDialog*>(&dialog))
+    // Progress is shown when work takes long, as on a busy computer, and needs no answer. The test of devices at a
+    // start may come before any dialog that is expected.
+    if (dynamic_cast<XBusyDialog*>(&dialog) &&
+        (m_steps.empty() || dialog.windowTitle().startsWith("Testing device connection")))
         return;
     if (m_steps.empty()) {
         ADD_FAILURE() << "unexpected dialog " << Describe(dialog);
