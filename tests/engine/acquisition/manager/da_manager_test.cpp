@@ -475,13 +475,14 @@ TEST_F(Manager, AProjectOnADriveThatHangsIsReportedAndFollowsTheOthers)
     ASSERT_TRUE(QDir().mkdir(TestPath("far")));
     const QString far = TestPath("far/Far.pro");
     ASSERT_TRUE(QFile::rename(path, far));
-    std::atomic<bool> hangs = true;
-    const auto answer = [&hangs] {
-        hangs = false;
-        hangs.notify_all();
+    // The thread that asks the drive may outlive the test.
+    const auto hangs = std::make_shared<std::atomic<bool>>(true);
+    const auto answer = [hangs] {
+        *hangs = false;
+        hangs->notify_all();
     };
     const auto atEnd = qScopeGuard(answer);
-    platform::StandInForDrive(TestPath("far"), [&hangs] { hangs.wait(true); });
+    platform::StandInForDrive(TestPath("far"), [hangs] { hangs->wait(true); });
     ASSERT_TRUE((ProjectList{{{far}, {healthy}}, TestPath("All.prl")}.Save()));
     const auto startsList = [&] {
         return manager.StartProjectList(
