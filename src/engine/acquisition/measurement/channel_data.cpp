@@ -71,27 +71,29 @@ void ComputeChannels(CProject& project, TimeValue time, std::span<std::uint8_t> 
     }
 }
 
-/// With each value, the file keeps the most important level that was in alarm.
-void StoreAlarmLevels(const CProject& project, std::span<std::uint8_t> record)
+/// With each value, the file keeps the most important level that was in alarm. `row` has those whose condition holds,
+/// so that all other channels are left untouched: that would take longer than the rest of the pass.
+void StoreAlarmLevels(CProject& project, std::span<const std::uint8_t> row, std::span<std::uint8_t> record)
 {
     const unsigned inAlarm = project.alarms.levelsInAlarm;
     if (inAlarm == 0)
         return;
-    const std::vector<Channel*>& order = project.layout.order;
-    for (std::size_t position = 0; position < order.size(); ++position) {
+    for (int index = 0; index < project.channels.Count(); ++index) {
+        if (ScanChannelInfo{row[static_cast<std::size_t>(index) * ValueSlotSize]}.AlarmLevel() < 0)
+            continue;
+        const Channel& channel = project.channels[index];
         int shownLevel = -1;
         int highestPriority = -1;
-        for (unsigned left = inAlarm; left != 0; left &= left - 1) {
+        for (unsigned left = channel.IsStored() ? inAlarm : 0; left != 0; left &= left - 1) {
             const int level = std::countr_zero(left);
-            if (order[position]->run.levels[level].active &&
-                order[position]->settings.levels[level].priority > highestPriority) {
-                highestPriority = order[position]->settings.levels[level].priority;
+            if (channel.run.levels[level].active && channel.settings.levels[level].priority > highestPriority) {
+                highestPriority = channel.settings.levels[level].priority;
                 shownLevel = level;
             }
         }
         if (shownLevel < 0)
             continue;
-        std::uint8_t& status = record[ScanRecordSlot(static_cast<int>(position))];
+        std::uint8_t& status = record[ScanRecordSlot(channel.prepared.scanPosition)];
         ScanChannelInfo value{status};
         value.SetAlarmLevel(shownLevel);
         status = value.status;
@@ -119,7 +121,7 @@ void MakeChannelData(CProject& project, std::span<std::uint8_t> record, TimeValu
         CheckStartStopTriggers(project);
         step = ChannelStep::Alarms;
         CheckChannelAlarms(project, time, row, flags.Has(BlockFlag::PauseEnd));
-        StoreAlarmLevels(project, record);
+        StoreAlarmLevels(project, row, record);
         step = ChannelStep::History;
         StoreScanInHistory(project, time, flags, row);
     } catch (...) {
