@@ -7,7 +7,6 @@
 #include "app/service/service_status.h"
 #include "common/busy.h"
 #include "common/connector.h"
-#include "common/files/paths.h"
 #include "common/format.h"
 #include "common/log/service_message.h"
 #include "common/prompts.h"
@@ -34,11 +33,6 @@
 namespace {
 
 constexpr double TestWindowShare = 2.0 / 3;
-
-QString NameOf(const CProject& project)
-{
-    return GetFileBaseName(project.files.displayPath);
-}
 
 bool Confirm(const QString& question)
 {
@@ -82,7 +76,7 @@ bool StopOnServer(CProject& project)
 void Stop(CProject& project)
 {
     WarnUnacknowledgedAlarms(project);
-    QString name = NameOf(project);
+    QString name = project.Name();
     if (project.IsRemoteView() && !IsServiceClient())
         name += Format(" (@%s)", ConnectionName(project.remote.serverConnection));
     if (!Confirm(Format(text::StopOneQuestion, name) + OutputsStayingOnAt(project, OutputsStayingOn::AfterStop)))
@@ -100,7 +94,7 @@ void Stop(CProject& project)
 void Pause(CProject& project)
 {
     const bool acquiring = project.run.state.Has(RunState::Polling);
-    QString question = Format(acquiring ? text::PauseOneQuestion : text::ContinueOneQuestion, NameOf(project));
+    QString question = Format(acquiring ? text::PauseOneQuestion : text::ContinueOneQuestion, project.Name());
     if (acquiring)
         question += OutputsStayingOnAt(project, OutputsStayingOn::WhilePaused);
     if (!Confirm(question))

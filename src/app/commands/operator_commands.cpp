@@ -3,7 +3,6 @@
 #include "app/commands/texts.h"
 #include "app/frame/frame_title.h"
 #include "common/connector.h"
-#include "common/files/paths.h"
 #include "common/format.h"
 #include "common/log/service_message.h"
 #include "common/prompts.h"
@@ -59,7 +58,7 @@ void LogEventOnServer(const CProject& project, const QString& name)
 
 void LogUserEvent(CProject& project)
 {
-    const QString name = GetFileBaseName(project.files.displayPath);
+    const QString name = project.Name();
     if (project.IsRemoteView()) {
         LogEventOnServer(project, name);
         return;

@@ -108,8 +108,7 @@ QString MakeExportFileName(const CProject& project, const ExportJob& job)
 void ReportExportFailure(const CProject& project, bool silent, const QString& reason)
 {
     if (silent)
-        WriteLogLine(
-            Format("The export of %s failed: %s", GetFileBaseName(project.files.displayPath), reason.simplified()));
+        WriteLogLine(Format("The export of %s failed: %s", project.Name(), reason.simplified()));
     else
         ServiceMessageText(reason);
 }
@@ -127,5 +126,5 @@ QString AskExportFile(const CProject& project, Text title, Text description, con
                        .description = description,
                        .pattern = "*." + extension,
                        .defaultExtension = extension,
-                       .initialName = GetFileBaseName(project.files.displayPath)});
+                       .initialName = project.Name()});
 }

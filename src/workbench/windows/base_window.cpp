@@ -77,7 +77,7 @@ QString PathLine(const CProject& project)
 void WriteIdentity(InfoWriter& out, const CProject& project)
 {
     const ProjectOrigin origin = project.settings.origin;
-    QString title = GetFileBaseName(project.files.displayPath).toUpper();
+    QString title = project.Name().toUpper();
     if (origin == ProjectOrigin::FileImport || origin == ProjectOrigin::DeviceDownload)
         title += Format(" (%s)", text::ImportedFileSuffix);
     out.Line(title);

@@ -46,7 +46,7 @@ bool HasGuid(const CProject& project, const QUuid& guid, GuidMatch match)
 QString NameOf(const CProject& project)
 {
     const bool isView = project.IsRemoteView() && !project.remote.serverPath.isEmpty();
-    return GetFileBaseName(isView ? project.remote.serverPath : project.files.displayPath.Get());
+    return isView ? GetFileBaseName(project.remote.serverPath) : project.Name();
 }
 
 ProjectOpenState AskProjectServer(const QString& path, bool quiet)

@@ -1,6 +1,7 @@
 #include "engine/project/model/project.h"
 
 #include "common/files/files.h"
+#include "common/files/paths.h"
 #include "common/system/program_state.h"
 #include "engine/project/model/open_projects.h"
 #include "engine/project/model/project_uses.h"
@@ -40,6 +41,11 @@ CProject::~CProject()
     // with no server behind it, is somebody's and stays.
     if (IsRemoteView() && remote.serverConnection >= 0 && !edit.isWorkingCopy && !files.IsUnnamed())
         RemoveFile(files.path);
+}
+
+QString CProject::Name() const
+{
+    return GetFileBaseName(files.displayPath);
 }
 
 std::shared_ptr<CProject> MakeProject(OpenKind kind)

@@ -63,6 +63,8 @@ public:
     ProjectVariables variables;
     ViewState views;
 
+    /// As titles and lists show it.
+    QString Name() const;
     bool IsMeasuring() const { return run.state.Has(RunState::Measuring); }
     bool IsRemoteView() const { return settings.origin == ProjectOrigin::RemoteView; }
     bool HasRecordedData() const { return !run.condition.Has(ProjectState::NoRecordedData); }

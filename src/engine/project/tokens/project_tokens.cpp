@@ -73,7 +73,7 @@ QString ProjectName(const Token& token)
     const QString batchProject = project.settings.origin == ProjectOrigin::BatchFile
                                      ? Connected<BatchSession>().BatchProjectPath(project)
                                      : QString();
-    return GetFileBaseName(batchProject.isEmpty() ? project.files.displayPath.Get() : batchProject);
+    return batchProject.isEmpty() ? project.Name() : GetFileBaseName(batchProject);
 }
 
 QString RecordedDuration(const Token& token)

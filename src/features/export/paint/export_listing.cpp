@@ -1,6 +1,5 @@
 #include "features/export/paint/export_listing.h"
 
-#include "common/files/paths.h"
 #include "common/format.h"
 #include "common/texts.h"
 #include "engine/project/model/channels/channel_ops.h"
@@ -62,8 +61,7 @@ QString TimeText(const ExportRows& rows, RowTimeText& time, const ExportSettings
 } // namespace
 
 ExportListing::ExportListing(const CProject& project, const ExportSettings& settings, ExportRows& rows)
-    : m_projectName(GetFileBaseName(project.files.displayPath)), m_withUnits(settings.items.number),
-      m_columns(rows.Columns())
+    : m_projectName(project.Name()), m_withUnits(settings.items.number), m_columns(rows.Columns())
 {
     std::vector<const Channel*> marked;
     for (const int number : ExportMarkedChannels(project)) {

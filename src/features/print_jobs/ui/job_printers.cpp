@@ -2,7 +2,6 @@
 
 #include "common/connector.h"
 #include "common/files/file_content.h"
-#include "common/files/paths.h"
 #include "common/format.h"
 #include "common/log/log.h"
 #include "common/system/export_folder.h"
@@ -49,7 +48,7 @@ struct JobText {
 
 QString ListName(const char* list, const CProject& project)
 {
-    return StampedDocumentName(Format("ZELK %s %s", list, GetFileBaseName(project.files.displayPath)));
+    return StampedDocumentName(Format("ZELK %s %s", list, project.Name()));
 }
 
 std::vector<int> AllChannelNumbers(const CProject& project)

@@ -1,6 +1,5 @@
 #include "features/project_editor/paint/print_tables.h"
 
-#include "common/files/paths.h"
 #include "common/format.h"
 #include "common/time/texts.h"
 #include "engine/devices/texts.h"
@@ -91,7 +90,7 @@ QStringList BasicConfigurationLines(const CProject& project)
             lines << (label.isEmpty() ? value : label + ": " + value);
     };
 
-    add(text::Project, GetFileBaseName(project.files.displayPath));
+    add(text::Project, project.Name());
     lines << Format("%s %g %c", text::GridSampleRate, settings.interval.value, settings.interval.unit);
     add(text::GridFunctionFile, settings.functionFile);
     add(text::GridPolynomialFile, settings.polynomialFile);

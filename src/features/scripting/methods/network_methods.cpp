@@ -1,7 +1,6 @@
 #include "features/scripting/methods/methods.h"
 
 #include "common/connector.h"
-#include "common/files/paths.h"
 #include "common/format.h"
 #include "common/numbers/number_scanner.h"
 #include "common/strings/string_lists.h"
@@ -108,7 +107,7 @@ int ZServOpenProject(int connection, const QString& projects, const QString&, in
 
     auto flags = Flags<OpeningLayout>::FromRaw(bits);
     for (const std::shared_ptr<CProject>& project : opened) {
-        const QString name = GetFileBaseName(project->files.displayPath);
+        const QString name = project->Name();
         const auto found = std::ranges::find_if(
             names, [&](const QString& given) { return given.compare(name, Qt::CaseInsensitive) == 0; });
         if (found == names.end())
@@ -149,8 +148,7 @@ QString AuditNameOf(const CProject& project)
     const int server = project.remote.serverConnection;
     if (!project.IsRemoteView() || server < 0 || server >= RemoteServerCount)
         return project.files.path;
-    return Format("(%s) %s", Settings()->remote.connections[server].computer,
-                  GetFileBaseName(project.files.displayPath));
+    return Format("(%s) %s", Settings()->remote.connections[server].computer, project.Name());
 }
 
 void ATAdd2(const QString& entry, const QString& detail, const QString& user, const QString& userId,

@@ -1,7 +1,6 @@
 #include "features/thermal/ui/profile_view.h"
 
 #include "common/connector.h"
-#include "common/files/paths.h"
 #include "common/format.h"
 #include "common/strings/number_lists.h"
 #include "common/system/manual.h"
@@ -110,7 +109,7 @@ void TVProfileView::UpdateTitle()
     for (const TVPWZoneInfo& line : m_chart.settings.zones)
         numbers.push_back(line.zoneIndex);
     const QString zones = JoinIntList(numbers, TitleOffset);
-    const QString name = m_keepAlive ? GetFileBaseName(m_keepAlive->files.displayPath) + ": " : QString();
+    const QString name = m_keepAlive ? m_keepAlive->Name() + ": " : QString();
     ParentFrame()->setWindowTitle(Format("%s%s   %s", name, text::ZoneProfilesTitle, zones));
 }
 

@@ -1,7 +1,6 @@
 #include "features/window_layouts/ui/layout_windows.h"
 
 #include "common/connector.h"
-#include "common/files/paths.h"
 #include "common/format.h"
 #include "common/log/guarded.h"
 #include "common/log/service_message.h"
@@ -223,8 +222,8 @@ private:
         if (!IsLiveView(kind) || project.IsMeasuring())
             return true;
         if (!m_showing.skipSilently && m_warned.insert(&project).second)
-            ServiceMessageText(Format("%s: %s\n%s", text::GapSourceProject, GetFileBaseName(project.files.displayPath),
-                                      text::LayoutNeedsMeasurement));
+            ServiceMessageText(
+                Format("%s: %s\n%s", text::GapSourceProject, project.Name(), text::LayoutNeedsMeasurement));
         return false;
     }
 

@@ -1,7 +1,6 @@
 #include "features/project_editor/ui/grid/config_commands.h"
 
 #include "common/connector.h"
-#include "common/files/paths.h"
 #include "common/format.h"
 #include "common/numbers/number_text.h"
 #include "common/system/program_folders.h"
@@ -138,7 +137,7 @@ void OnGetDeviceSettings(ConfigSession& session)
 
 void OnExportChannelTable(ConfigSession& session)
 {
-    const QString name = GetFileBaseName(session.editProject->files.displayPath).remove(u'*');
+    const QString name = session.editProject->Name().remove(u'*');
     const QString path = ChooseFile({.kind = FilePrompt::Kind::Save,
                                      .startFolder = GetProgramFolders().exports,
                                      .description = text::ExportFiles,

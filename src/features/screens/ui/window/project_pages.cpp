@@ -1,7 +1,6 @@
 #include "features/screens/ui/window/project_pages.h"
 
 #include "common/connector.h"
-#include "common/files/paths.h"
 #include "engine/hooks/remote_client.h"
 #include "engine/project/model/channels/project_channels.h"
 #include "engine/project/model/project.h"
@@ -147,7 +146,7 @@ void ProjectPages::OpenStatusBarLinks(CProject& project)
         Build(list, project);
         const auto first = std::ranges::find(list.pages, 0, &SWPageInfo::tabPosition);
         list.currentPage = first != list.pages.end() ? static_cast<int>(first - list.pages.begin()) : 0;
-        m_bar.AddProjectTab(list, GetFileBaseName(project.files.displayPath.Get()));
+        m_bar.AddProjectTab(list, project.Name());
     }
     // Somebody who only looks in from afar must not set the plant back.
     if (const SWCmdArrayInfo* list = ListOf(project); list && !project.IsRemoteView())

@@ -3,7 +3,6 @@
 #include "common/busy.h"
 #include "common/files/file_content.h"
 #include "common/files/files.h"
-#include "common/files/paths.h"
 #include "common/log/guarded.h"
 #include "common/prompts.h"
 #include "common/texts.h"
@@ -30,7 +29,7 @@ constexpr int LongestSide = 16384;
 
 QByteArray RenderMetafile(GraphState& state)
 {
-    Metafile metafile(MetafileSize, GetFileBaseName(state.project.files.displayPath));
+    Metafile metafile(MetafileSize, state.project.Name());
     {
         QPainter painter(&metafile);
         PaintTrend(state, painter, ToRect(QRect({}, MetafileSize)), GraphTarget::Image);

@@ -1,6 +1,5 @@
 #include "features/value_windows/paint/numeric/num_printout.h"
 
-#include "common/files/paths.h"
 #include "common/format.h"
 #include "common/time/clock.h"
 #include "common/time/time_text.h"
@@ -38,7 +37,7 @@ NumPrintout::NumPrintout(NumTable table, NumPrintJob job)
 
 QString NumPrintout::DocumentName(const CProject& project)
 {
-    return Format("ZELK Numeric %s %s", GetFileBaseName(project.files.displayPath),
+    return Format("ZELK Numeric %s %s", project.Name(),
                   ExpandTimePlaceholders(GetLocalTimeSeconds(), "$Y2$M$D $H$I$S"));
 }
 

@@ -1,6 +1,5 @@
 #include "features/value_windows/ui/log/log_view.h"
 
-#include "common/files/paths.h"
 #include "common/format.h"
 #include "common/time/time_text.h"
 #include "engine/project/model/project.h"
@@ -31,7 +30,7 @@ std::unique_ptr<MDIFrame> OpenLogWindow(const WindowRequest& request)
 {
     if (!request.project)
         return nullptr;
-    const QString title = Format("%s: %s", text::EventLogTitle, GetFileBaseName(request.project->files.displayPath));
+    const QString title = Format("%s: %s", text::EventLogTitle, request.project->Name());
     std::unique_ptr<MDIFrame> frame =
         LogListView::MakeFrame(std::make_unique<LogView>(request.project), title, WindowSize);
     if (request.project->settings.origin == ProjectOrigin::BatchFile)

@@ -1,6 +1,5 @@
 #include "features/value_windows/ui/statistics/statistic_printing.h"
 
-#include "common/files/paths.h"
 #include "common/format.h"
 #include "common/time/clock.h"
 #include "common/time/time_text.h"
@@ -11,8 +10,8 @@ bool PrintStatistics(CProject& project, const MultiFramePrintJob& job, const QSt
                      const PageLayout* layout, const std::optional<QString>& printer)
 {
     const ProjectUse use(project);
-    const QString name = Format("ZELK Statistic %s %s", GetFileBaseName(project.files.displayPath),
-                                ExpandTimePlaceholders(GetLocalTimeSeconds(), "$Y2$M$D $H$I$S"));
+    const QString name =
+        Format("ZELK Statistic %s %s", project.Name(), ExpandTimePlaceholders(GetLocalTimeSeconds(), "$Y2$M$D $H$I$S"));
     StatisticPrintout printout(project, job);
     // An upright plain page would lose the last columns.
     return PrintDocument({name, layout, printer, PrinterOrientation::Landscape}, printout,

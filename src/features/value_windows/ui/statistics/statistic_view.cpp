@@ -2,7 +2,6 @@
 
 #include "common/connector.h"
 #include "common/files/file_content.h"
-#include "common/files/paths.h"
 #include "common/format.h"
 #include "common/log/service_message.h"
 #include "common/prompts.h"
@@ -179,7 +178,7 @@ void StatisticView::ExportStatistics()
                                      .description = text::FilterExcelFiles,
                                      .pattern = "*.xls",
                                      .defaultExtension = "xls",
-                                     .initialName = GetFileBaseName(m_project->files.displayPath)});
+                                     .initialName = m_project->Name()});
     if (!path.isEmpty() && !WriteWholeFile(path, content))
         ServiceMessage(text::OperationFailed);
 }

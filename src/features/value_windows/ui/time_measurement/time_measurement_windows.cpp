@@ -55,8 +55,7 @@ MDIFrame* OpenTMResultWindow(CProject& project, const QString& path)
     if (!TheMDIClient())
         return nullptr;
     auto frame = std::make_unique<MDIFrame>();
-    frame->setWindowTitle(Format("%s: %s-%s", text::TimeMeasurementResults, GetFileBaseName(project.files.displayPath),
-                                 GetFileBaseName(path)));
+    frame->setWindowTitle(Format("%s: %s-%s", text::TimeMeasurementResults, project.Name(), GetFileBaseName(path)));
     frame->setWindowIcon(NamedIcon("chronometer"));
     frame->SetView(std::make_unique<TMResultView>(project));
     // Not all in one place, where a window would hide the one before.
