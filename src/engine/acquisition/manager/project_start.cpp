@@ -408,9 +408,10 @@ StartResult DAManager::Start(const DAStartRequest& request)
 
     TraceMarker(project, "DA:Start2");
     TraceStep("DAManager::Start");
-    // A script or a schedule may start it in a service, too. A client reads the reason itself.
+    // A script, a schedule or a machine may start it, too. A client reads the reason itself.
+    const bool isSilent = IsServiceMode() || request.options.Has(StartOption::Silent);
     const bool isUnattended =
-        request.unattended || IsStartingUnattended() || (IsServiceMode() && !project.remote.requestedRemotely);
+        request.unattended || IsStartingUnattended() || (isSilent && !project.remote.requestedRemotely);
     if (!RunPreparationScript(project, false, isUnattended ? MissingScripts::LeaveOut : MissingScripts::Refuse)) {
         if (isUnattended)
             LogFailure(project);

@@ -542,6 +542,8 @@ TEST_F(Manager, AnUnattendedStartLeavesOutAMissingScriptAndNamesIt)
     ScriptedPrompts user;
     EXPECT_EQ(manager.Start({project.get()}), StartResult::Failed) << "somebody can see to it";
     EXPECT_EQ(user.shown, QStringList("Cannot load script:\n" + missing));
+    EXPECT_EQ(manager.Start({.project = project.get(), .options = StartByMachine}), StartResult::Started);
+    manager.RemoveProject(*project);
 
     SetServiceMode(true);
     const auto desktop = qScopeGuard([] { SetServiceMode(false); });
