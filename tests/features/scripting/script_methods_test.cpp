@@ -574,7 +574,8 @@ TEST_F(Scripts, NoRecordingIsReplacedAndAllAutomaticFilesAreCopied)
     engine.Stop(*project);
     const int scans = project->run.scanCount;
     const QString twin = TestPath("Twin.pro");
-    EXPECT_EQ(Value("CopyProject(GetActiveProjectPath, \"" + twin + "\", \"\", 0)"), "1");
+    const QString copyAsTwin = "CopyProject(GetActiveProjectPath, \"" + twin + "\", \"\", 0)";
+    EXPECT_EQ(Value(copyAsTwin), "1");
     ASSERT_TRUE(FindLoadedProject(twin));
     EXPECT_EQ(FindLoadedProject(twin)->recorded.blockCount, scans);
 
@@ -583,6 +584,7 @@ TEST_F(Scripts, NoRecordingIsReplacedAndAllAutomaticFilesAreCopied)
     EXPECT_EQ(Value(saveAsTwin), "0") << "open";
     ASSERT_TRUE(CloseProject(*FindLoadedProject(twin)));
     EXPECT_EQ(Value(saveAsTwin), "0");
+    EXPECT_EQ(Value(copyAsTwin), "0");
     EXPECT_EQ(ReadTestFile(TestPath("Twin.dat")), data);
     EXPECT_EQ(Value("SaveProjectConfigurationEx(\"" + TestPath("New.pro") + "\", 0)"), "1");
 }

@@ -152,7 +152,7 @@ bool CopyProject(const QString& path, const QString& newPath, const QString&, in
 {
     const std::shared_ptr<CProject> project = ApiFindProject(path);
     const QString target = ApplyPathSubstitutions(newPath);
-    if (!project || target.isEmpty() || TestProjectOpen(target, true) != ProjectOpenState::NotOpen ||
+    if (!project || target.isEmpty() || !MayMoveTo(*project, target) ||
         !ExtractDataRange(*project, {.data = ExtractedData::WholeFile, .targetPath = target}))
         return false;
     ApiLoadProject(target);
