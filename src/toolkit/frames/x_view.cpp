@@ -4,6 +4,7 @@
 #include "common/system/thread_rules.h"
 #include "toolkit/frames/frame_host.h"
 #include "toolkit/frames/mdi_frame.h"
+#include "toolkit/frames/view_settings.h"
 #include "toolkit/menus/command_registry.h"
 
 #include <QPainter>
@@ -34,6 +35,11 @@ XView::~XView()
 {
     Deactivate();
     std::erase(Views(), this);
+}
+
+std::optional<ViewSettings> XView::LayoutSettings() const
+{
+    return std::nullopt;
 }
 
 MDIFrame* XView::ParentFrame() const

@@ -11,6 +11,7 @@
 
 class CProject;
 class MDIFrame;
+struct ViewSettings;
 
 /// Base of every view in the MDI area and in the docking bars. GUI thread only.
 class XView : public QWidget {
@@ -37,6 +38,9 @@ public:
     virtual void OnActivateView(bool activate);
     /// Tells the view what changed in its project.
     void CallUpdate(Flags<ProjectViewHint> hints) { OnUpdate(hints); }
+
+    /// For window layouts. By default they leave the view out.
+    virtual std::optional<ViewSettings> LayoutSettings() const;
 
     WindowKind viewKind;
 

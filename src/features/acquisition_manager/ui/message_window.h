@@ -1,6 +1,7 @@
 #pragma once
 
 #include "engine/acquisition/messages/da_message.h"
+#include "toolkit/frames/view_settings.h"
 #include "toolkit/lists/x_list_view.h"
 
 #include <optional>
@@ -18,6 +19,7 @@ public:
     MsgView();
 
     void OnInitialUpdate() override;
+    std::optional<ViewSettings> LayoutSettings() const override { return ViewSettings(); }
     void Refresh();
 
 protected:

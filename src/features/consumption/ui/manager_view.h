@@ -4,6 +4,7 @@
 #include "features/consumption/definitions.h"
 #include "toolkit/forms/form_host.h"
 #include "toolkit/frames/mdi_frame.h"
+#include "toolkit/frames/view_settings.h"
 #include "toolkit/frames/x_view.h"
 
 class XListCtrl;
@@ -23,6 +24,7 @@ public:
     };
 
     void OnInitialUpdate() override;
+    std::optional<ViewSettings> LayoutSettings() const override { return ViewSettings(); }
     /// In a frame of the size that the list asks for.
     static std::unique_ptr<MDIFrame> Framed(std::unique_ptr<DefinitionListView> view, Text title);
 

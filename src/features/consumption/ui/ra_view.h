@@ -25,6 +25,7 @@ public:
     RAView(CProject& project, const ResourceAnalysisInfo& analysis, const LiveWindowOptions<RAViewSettings>& options);
 
     RAViewSettings CurrentSettings() const;
+    std::optional<ViewSettings> LayoutSettings() const override { return ViewSettings{CurrentSettings(), Headlines()}; }
     const RAChart& Chart() const { return m_chart; }
 
     /// Computes the period that is shown again.

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "toolkit/frames/view_settings.h"
 #include "toolkit/frames/x_view.h"
 
 #include <QTimer>
@@ -14,6 +15,8 @@ class QTreeView;
 class DMView : public XView {
 public:
     DMView();
+
+    std::optional<ViewSettings> LayoutSettings() const override { return ViewSettings(); }
 
     /// After any change of the table. The selection stays with its devices.
     void RefreshDeviceRows();

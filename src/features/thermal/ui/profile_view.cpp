@@ -13,6 +13,7 @@
 #include "features/thermal/ui/thermal_dialogs.h"
 #include "toolkit/frames/frame_hold.h"
 #include "toolkit/frames/view_commands.h"
+#include "toolkit/frames/view_settings.h"
 #include "toolkit/lists/dialogs/check_box_select.h"
 #include "toolkit/menus/command_ids.h"
 #include "toolkit/menus/popup_menu.h"
@@ -119,6 +120,11 @@ ThermalProfileSettings TVProfileView::CurrentSettings() const
     for (const TVPWZoneInfo& line : m_chart.settings.zones)
         settings.devices += line.deviceIndex >= 0 ? GetDevice(line.deviceIndex).name : QString();
     return settings;
+}
+
+std::optional<ViewSettings> TVProfileView::LayoutSettings() const
+{
+    return m_keepAlive ? std::optional<ViewSettings>({CurrentSettings()}) : std::nullopt;
 }
 
 void TVProfileView::Feed(const ThermalFrame& frame, const ThermoViewSettings& image)

@@ -21,6 +21,7 @@ public:
 
     const ProfileSettings& Settings() const { return m_chart.settings; }
     ThermalProfileSettings CurrentSettings() const;
+    std::optional<ViewSettings> LayoutSettings() const override;
     bool IsClosed() const { return !ParentFrame() || ParentFrame()->IsClosed(); }
     bool HasViewRight() const;
 

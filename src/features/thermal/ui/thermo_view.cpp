@@ -20,6 +20,7 @@
 #include "toolkit/frames/frame_host.h"
 #include "toolkit/frames/mdi_client.h"
 #include "toolkit/frames/view_commands.h"
+#include "toolkit/frames/view_settings.h"
 #include "toolkit/lists/dialogs/check_box_select.h"
 #include "toolkit/menus/command_ids.h"
 #include "toolkit/menus/command_registry.h"
@@ -251,6 +252,13 @@ ThermalWindowSettings ThermoView::CurrentSettings() const
             .averagePlus = record.averagePlus,
             .averageMinus = record.averageMinus,
             .identity = m_identity};
+}
+
+std::optional<ViewSettings> ThermoView::LayoutSettings() const
+{
+    if (viewKind != WindowKind::Thermal && viewKind != WindowKind::ThermalReplay)
+        return std::nullopt;
+    return ViewSettings{CurrentSettings(), m_headlines};
 }
 
 void ThermoView::Restore(const ThermalWindowSettings& settings, const WindowHeadlines& headlines)

@@ -48,6 +48,7 @@ public:
     const WindowHeadlines& Headlines() const { return m_headlines; }
 
     ThermalWindowSettings CurrentSettings() const;
+    std::optional<ViewSettings> LayoutSettings() const override;
     /// Of a window layout.
     void Restore(const ThermalWindowSettings& settings, const WindowHeadlines& headlines);
 

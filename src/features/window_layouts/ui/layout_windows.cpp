@@ -17,22 +17,13 @@
 #include "engine/project/windows/window_channels.h"
 #include "engine/settings/users/user_access.h"
 #include "engine/settings/users/users.h"
-#include "features/consumption/ui/ra_view.h"
 #include "features/thermal/ui/profile_view.h"
 #include "features/thermal/ui/thermo_view.h"
-#include "features/trend/paint/state/graph_axes.h"
-#include "features/trend/paint/state/graph_setup.h"
 #include "features/trend/ui/window/cursor_view.h"
-#include "features/trend/ui/window/graph_frame.h"
 #include "features/trend/ui/window/graph_view.h"
-#include "features/value_windows/ui/bar/bar_view.h"
-#include "features/value_windows/ui/numeric/num_view.h"
-#include "features/value_windows/ui/solo/solo_view.h"
-#include "features/value_windows/ui/statistics/statistic_view.h"
-#include "features/value_windows/ui/text/text_view.h"
 #include "features/window_layouts/texts.h"
 #include "toolkit/frames/mdi_client.h"
-#include "workbench/groups/group_manager.h"
+#include "toolkit/frames/view_settings.h"
 #include "workbench/main/docking_bars.h"
 #include "workbench/main/view_closing.h"
 #include "workbench/main/window_openers.h"
@@ -71,55 +62,15 @@ QRect ToAbsolute(const RelativePlacement& at)
                          std::max(scale(at.bottom, area.height()) - start.y(), SmallestFrame))};
 }
 
-GraphSettings CaptureGraph(GraphView& view)
+/// The view's kind decides the type of its record.
+template <class... Records>
+void TakeSettings(std::variant<Records...>& settings, const std::any& record)
 {
-    GraphSettings settings = CaptureGraphSettings(view.State());
-    settings.locked = view.locked;
-    for (int screen = 0; screen < settings.screenCount; ++screen) {
-        if (const GroupManager* tree = view.Controls().Tree(screen)) {
-            settings.screens[screen].groupPath = tree->GetChosenItemPath();
-            settings.screens[screen].channels = tree->GetSelectedChannels(true);
-        }
-    }
-    return settings;
-}
-
-bool CaptureSettings(XView& view, PWMBaseInfo& window)
-{
-    using enum WindowKind;
-    if (const auto* live = dynamic_cast<const LiveView*>(&view))
-        window.headlines = live->Headlines();
-    if (const auto* textView = dynamic_cast<const TextView*>(&view)) {
-        window.settings = textView->CurrentSettings();
-    } else if (const auto* bars = dynamic_cast<const BarView*>(&view)) {
-        window.settings = bars->CurrentSettings();
-    } else if (const auto* solo = dynamic_cast<const SoloView*>(&view)) {
-        window.settings = solo->CurrentSettings();
-    } else if (const auto* statistics = dynamic_cast<const StatisticView*>(&view)) {
-        window.settings = statistics->CurrentSettings();
-    } else if (const auto* numbers = dynamic_cast<const NumView*>(&view)) {
-        window.settings = numbers->CurrentSettings();
-    } else if (const auto* analysis = dynamic_cast<const RAView*>(&view)) {
-        window.settings = analysis->CurrentSettings();
-    } else if (const auto* image = dynamic_cast<const ThermoView*>(&view)) {
-        window.settings = image->CurrentSettings();
-        window.headlines = image->Headlines();
-        return window.kind == Thermal || window.kind == ThermalReplay;
-    } else if (const auto* profile = dynamic_cast<const TVProfileView*>(&view)) {
-        window.settings = profile->CurrentSettings();
-        return view.Project() != nullptr;
-    } else if (window.kind == AnalysisManager || window.kind == ReportManager) {
-        window.settings = KeptWindowLines{"0,0\n"};
-    } else if (auto* graph = dynamic_cast<GraphView*>(&view)) {
-        window.settings = CaptureGraph(*graph);
-        window.headlines = {graph->Frame()->customTitle, graph->State().infoBar};
-        return window.kind != ComparisonWindowKind && !graph->PrintRequest() && !graph->State().dafEditMode;
-    } else if (view.Project()) {
-        return window.kind == EventLog || window.kind == AlarmHistory || window.kind == Cursor;
-    } else {
-        return window.kind == AlarmOnline || window.kind == Messages || window.kind == DeviceManager;
-    }
-    return true;
+    const auto take = [&](const auto* given) {
+        if (given)
+            settings = *given;
+    };
+    (take(std::any_cast<Records>(&record)), ...);
 }
 
 bool SuitsRemoteView(WindowKind kind, const CProject& project)
@@ -395,11 +346,16 @@ std::shared_ptr<CProject> FindProjectOf(const PWMBaseInfo& window)
     return FindProjectDocument(guid);
 }
 
-std::optional<PWMBaseInfo> CaptureWindow(XView& view, const MDIFrame& frame)
+std::optional<PWMBaseInfo> CaptureWindow(const XView& view, const MDIFrame& frame)
 {
-    PWMBaseInfo window{.kind = view.viewKind};
-    if (!CaptureSettings(view, window))
+    const std::optional<ViewSettings> kept = view.LayoutSettings();
+    if (!kept)
         return std::nullopt;
+    PWMBaseInfo window{.kind = view.viewKind, .headlines = kept->headlines};
+    // These have no settings, but a line for them in the file.
+    if (window.kind == WindowKind::AnalysisManager || window.kind == WindowKind::ReportManager)
+        window.settings = KeptWindowLines{"0,0\n"};
+    TakeSettings(window.settings, kept->settings);
     if (const std::shared_ptr<CProject> owner = view.Project()) {
         window.projectPath = owner->files.path;
         window.projectGuid = LayoutIdentity(*owner);
@@ -414,7 +370,7 @@ std::optional<PWMBaseInfo> CaptureWindow(XView& view, const MDIFrame& frame)
 std::vector<PWMBaseInfo> CaptureWindows(const CProject* project)
 {
     std::vector<PWMBaseInfo> windows;
-    for (XView* view : AllViews()) {
+    for (const XView* view : AllViews()) {
         const MDIFrame* frame = OwnFrameOf(*view);
         const std::shared_ptr<CProject> owner = view->Project();
         if (!frame || (project && owner && owner.get() != project))

@@ -13,7 +13,7 @@ class XView;
 /// The open project of a layout's window; null for none. Views are known by their identity and server.
 std::shared_ptr<CProject> FindProjectOf(const PWMBaseInfo& window);
 /// Nothing for a window that layouts do not keep.
-std::optional<PWMBaseInfo> CaptureWindow(XView& view, const MDIFrame& frame);
+std::optional<PWMBaseInfo> CaptureWindow(const XView& view, const MDIFrame& frame);
 /// The program-wide windows, and those of the project or, without one, of all projects.
 std::vector<PWMBaseInfo> CaptureWindows(const CProject* project);
 

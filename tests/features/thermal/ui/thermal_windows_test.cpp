@@ -19,6 +19,8 @@
 #include "features/thermal/ui/replay_view.h"
 #include "features/thermal/ui/thermal_feature.h"
 #include "features/thermal/ui/zone_editor.h"
+#include "features/window_layouts/layout_format.h"
+#include "features/window_layouts/ui/layout_windows.h"
 #include "support/child_process.h"
 #include "support/logged_in_user.h"
 #include "support/recording_plant.h"
@@ -393,6 +395,36 @@ TEST_F(ThermalWindows, ALayoutFindsTheCameraWhoseNameBeginsWithThatOfAnother)
     EXPECT_FALSE(FindImageFile(*oven, "IRDEMO - 1").isEmpty());
     ASSERT_TRUE(QFile::remove(TestPath("Oven§IRDEMO - 1.IRDX")));
     EXPECT_TRUE(FindImageFile(*oven, "IRDEMO - 1").isEmpty());
+}
+
+TEST_F(ThermalWindows, ALayoutBringsBackImagesAndTheirProfiles)
+{
+    ZoneInfo line;
+    line.kind = ZoneKind::Line;
+    line.SetRect(5, 5, 50, 40);
+    Settings().zones.push_back(line);
+    const std::shared_ptr<CProject> oven = engine.MakeProject(camera, "Oven");
+    Start(*oven);
+    Scan(*oven, 4);
+    TheSaveManager().Drain();
+    auto& live =
+        Open<ProjectImageView>({.kind = WindowKind::Thermal, .project = oven, .parameters = ThermalRequest{camera}});
+    live.Restore(live.CurrentSettings(), {"Now $M(1)", {"Zone: $M(1)"}});
+    auto& replay = Open<ReplayView>({.kind = WindowKind::ThermalReplay,
+                                     .project = oven,
+                                     .parameters = RecordedImagesRequest{GetDevice(camera).Id()}});
+    Run(replay, ThermoView::ShowProfiles);
+    OpenZoneProfiles(*oven);
+
+    const auto openWindows = [&] { return PWMLayoutInfo{.windows = CaptureWindows(oven.get())}; };
+    const auto stored = [](const PWMLayoutInfo& layout) { return FormatWindowLayouts({&layout, 1}).toStdString(); };
+    int offset = 0;
+    for (const XView* view : FindViews(oven.get()))
+        view->ParentFrame()->Place({offset += MDIFrame::GridStep, 0, 300, 200});
+    const PWMLayoutInfo saved = openWindows();
+    ASSERT_THAT(saved.windows, SizeIs(4));
+    ShowLayout(saved, {.project = oven.get()});
+    EXPECT_EQ(stored(openWindows()), stored(saved));
 }
 
 TEST_F(ThermalWindows, AlarmsKeepTheirImageUntilTheyAreAcknowledged)

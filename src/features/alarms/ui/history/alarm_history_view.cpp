@@ -22,6 +22,7 @@
 #include "features/alarms/history/history_changes.h"
 #include "features/alarms/ui/history/texts.h"
 #include "toolkit/frames/mdi_frame.h"
+#include "toolkit/frames/view_settings.h"
 #include "toolkit/lists/list_export.h"
 #include "toolkit/style/icons.h"
 #include "workbench/project/log_deletion.h"
@@ -112,6 +113,11 @@ void AlarmHistoryView::OnInitialUpdate()
 {
     LogListView::OnInitialUpdate();
     ShowEntries();
+}
+
+std::optional<ViewSettings> AlarmHistoryView::LayoutSettings() const
+{
+    return m_global ? std::nullopt : std::optional<ViewSettings>(std::in_place);
 }
 
 void AlarmHistoryView::OnUpdate(Flags<ProjectViewHint> hints)

@@ -20,6 +20,7 @@ public:
     AlarmHistoryView(const std::shared_ptr<CProject>& project, LoadedAlarms alarms);
 
     void OnInitialUpdate() override;
+    std::optional<ViewSettings> LayoutSettings() const override;
     /// Selects the last alarm that came before that time, or else the first.
     void ScrollToTime(TimeValue time);
 

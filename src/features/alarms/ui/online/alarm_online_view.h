@@ -3,6 +3,7 @@
 #include "engine/settings/users/users.h"
 #include "features/alarms/online/alarm_row_actions.h"
 #include "features/alarms/ui/online/alarm_columns.h"
+#include "toolkit/frames/view_settings.h"
 #include "toolkit/lists/x_list_view.h"
 
 #include <QTimer>
@@ -25,6 +26,7 @@ public:
     AlarmOnlineView();
 
     void OnInitialUpdate() override;
+    std::optional<ViewSettings> LayoutSettings() const override { return ViewSettings(); }
     /// Brings the rows up to date now. The view does this itself, at most every two seconds.
     void UpdateItems();
 

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "toolkit/controls/wheel_steps.h"
+#include "toolkit/frames/view_settings.h"
 #include "toolkit/frames/x_view.h"
 
 #include <optional>
@@ -12,6 +13,8 @@ class QScrollBar;
 class CursorView : public XView {
 public:
     explicit CursorView(GraphView& trend);
+
+    std::optional<ViewSettings> LayoutSettings() const override { return ViewSettings(); }
 
     void OnCursorsChanged();
     /// Draws nothing from now on, and closes the window.

@@ -20,9 +20,11 @@
 #include "features/trend/ui/window/cursor_view.h"
 #include "features/trend/ui/window/graph_frame.h"
 #include "toolkit/frames/frame_host.h"
+#include "toolkit/frames/view_settings.h"
 #include "toolkit/menus/command_registry.h"
 #include "toolkit/paint/qt_geometry.h"
 #include "toolkit/paint/text_drawing.h"
+#include "workbench/groups/group_manager.h"
 #include "workbench/main/window_requests.h"
 
 #include <QKeyEvent>
@@ -140,6 +142,21 @@ void GraphView::OnActivateView(bool activate)
         RefreshCursors(m_state);
         RedrawCursors();
     }
+}
+
+std::optional<ViewSettings> GraphView::LayoutSettings() const
+{
+    if (viewKind == ComparisonWindowKind || PrintRequest() || m_state.dafEditMode)
+        return std::nullopt;
+    GraphSettings settings = CaptureGraphSettings(m_state);
+    settings.locked = locked;
+    for (int screen = 0; screen < settings.screenCount; ++screen) {
+        if (const GroupManager* tree = m_controls.Tree(screen)) {
+            settings.screens[screen].groupPath = tree->GetChosenItemPath();
+            settings.screens[screen].channels = tree->GetSelectedChannels(true);
+        }
+    }
+    return ViewSettings{settings, {Frame()->customTitle, m_state.infoBar}};
 }
 
 bool GraphView::HasViewRight() const

@@ -39,6 +39,7 @@ public:
     void OnInitialUpdate() override;
     void InitGraph();
     void OnActivateView(bool activate) override;
+    std::optional<ViewSettings> LayoutSettings() const override;
 
     bool HasViewRight() const;
     bool IsBlocked() const { return locked || !HasViewRight(); }

@@ -22,6 +22,7 @@ public:
     BarView(CProject& project, const LiveWindowOptions<BarViewSettings>* options);
 
     const BarViewSettings& CurrentSettings() const { return m_settings; }
+    std::optional<ViewSettings> LayoutSettings() const override { return ViewSettings{CurrentSettings(), Headlines()}; }
     /// All but its place.
     BarGauge MakeGauge(const BarViewItemInfo& item, const Channel& channel, ScanChannelInfo info) const;
 

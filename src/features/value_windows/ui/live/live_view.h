@@ -6,6 +6,7 @@
 #include "engine/project/scan/history_buffers.h"
 #include "engine/project/windows/live_settings.h"
 #include "toolkit/frames/mdi_frame.h"
+#include "toolkit/frames/view_settings.h"
 #include "toolkit/frames/x_view.h"
 
 struct FrameTitle;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "engine/project/model/state/event_state.h"
+#include "toolkit/frames/view_settings.h"
 #include "workbench/windows/log_list_view.h"
 
 /// Lists a project's event log, which the opener has read. GUI thread only.
@@ -9,6 +10,7 @@ public:
     explicit LogView(const std::shared_ptr<CProject>& project);
 
     void OnInitialUpdate() override;
+    std::optional<ViewSettings> LayoutSettings() const override { return ViewSettings(); }
 
 protected:
     void OnUpdate(Flags<ProjectViewHint> hints) override;

@@ -3,6 +3,7 @@
 #include "engine/project/dataops/autofiles/auto_file_steps.h"
 #include "features/value_windows/paint/numeric/num_table.h"
 #include "features/value_windows/ui/numeric/row_selector.h"
+#include "toolkit/frames/view_settings.h"
 #include "toolkit/frames/x_view.h"
 #include "toolkit/printing/paint/page_layout.h"
 
@@ -40,6 +41,7 @@ public:
 
     /// For a window layout.
     NumViewSettings CurrentSettings() const;
+    std::optional<ViewSettings> LayoutSettings() const override { return ViewSettings{CurrentSettings()}; }
     const NumTable& Table() const { return m_table; }
     const NumPage& Page() const { return m_page; }
     NumCells Cells() const;

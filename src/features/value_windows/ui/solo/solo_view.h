@@ -25,6 +25,7 @@ public:
     SoloView(CProject& project, const LiveWindowOptions<SoloViewSettings>* options);
 
     const SoloViewSettings& CurrentSettings() const { return m_settings; }
+    std::optional<ViewSettings> LayoutSettings() const override { return ViewSettings{CurrentSettings(), Headlines()}; }
 
 protected:
     bool IsLocked() const override { return m_settings.locked; }

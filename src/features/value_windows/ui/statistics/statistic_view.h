@@ -4,6 +4,7 @@
 #include "engine/project/windows/stat_view_settings.h"
 #include "features/analysis/statistics/statistic_job.h"
 #include "toolkit/controls/wheel_steps.h"
+#include "toolkit/frames/view_settings.h"
 #include "toolkit/frames/x_view.h"
 #include "toolkit/printing/paint/page_layout.h"
 
@@ -28,6 +29,7 @@ public:
 
     const MultiFramePrintJob& Job() const { return m_job; }
     StatViewSettings CurrentSettings() const;
+    std::optional<ViewSettings> LayoutSettings() const override { return ViewSettings{CurrentSettings()}; }
     bool IsChannelShown(const Channel& channel) const;
     QString Title() const;
 

@@ -35,6 +35,7 @@ public:
     TextView(CProject& project, const LiveWindowOptions<TextViewSettings>* options);
 
     TextViewSettings CurrentSettings() const;
+    std::optional<ViewSettings> LayoutSettings() const override { return ViewSettings{CurrentSettings(), Headlines()}; }
     const TextTable& Table() const { return m_table; }
     /// The newest scan on paper; null when there is none.
     std::shared_ptr<PageContent> PrintedScan();
