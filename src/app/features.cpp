@@ -4,7 +4,7 @@
 #include "app/commands/commands.h"
 #include "app/core/program_requests.h"
 #include "app/login/desktop_login.h"
-#include "app/service/service_status.h"
+#include "engine/acquisition/manager/service_status.h"
 #include "features/acquisition_manager/ui/acquisition_windows.h"
 #include "features/alarms/actions/paint/picture_exporter.h"
 #include "features/alarms/ui/history/alarm_history_window.h"

@@ -5,6 +5,7 @@
 #include "common/log/log.h"
 #include "common/system/manual.h"
 #include "engine/acquisition/manager/manager_commands.h"
+#include "engine/acquisition/manager/manager_dialogs.h"
 #include "engine/acquisition/manager/manager_windows.h"
 #include "engine/hooks/print_queue.h"
 #include "engine/hooks/script_host.h"
@@ -41,7 +42,6 @@
 #include "workbench/dialogs/channel_selection_dialog.h"
 #include "workbench/main/command_dialogs.h"
 #include "workbench/main/command_lock.h"
-#include "workbench/main/manager_dialogs.h"
 #include "workbench/main/window_openers.h"
 
 #include <QAction>

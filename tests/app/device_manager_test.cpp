@@ -1,12 +1,14 @@
 #include "common/connector.h"
+#include "common/system/program_state.h"
 #include "drivers/modbus/modbus_driver.h"
 #include "drivers/modbus/ui/modbus_device_dialog.h"
 #include "drivers/modbus/ui/modbus_list_ctrl.h"
-#include "engine/acquisition/manager/manager_windows.h"
+#include "engine/acquisition/manager/service_status.h"
 #include "engine/devices/commands/driver_registry.h"
 #include "engine/devices/config/device_config_file.h"
 #include "engine/devices/io_lists/io_lists.h"
 #include "engine/devices/table/device_types.h"
+#include "engine/hooks/remote_commands.h"
 #include "features/audit_window/ui/audit_trail_window.h"
 #include "features/device_manager/ui/device_manager.h"
 #include "features/device_manager/ui/dm_view.h"
@@ -200,16 +202,20 @@ TEST_F(DeviceManager, RemovalSparesDevicesInUseAndKeepsOutputsWithTheirDevice)
 
 TEST_F(DeviceManager, WhatTheServiceHasBegunToMeasureStays)
 {
-    struct Service : DAManagerWindows {
+    struct Service : RemoteCommands {
         int answersBeforeStart = 0;
-        void SyncDeviceStatusFromService() override
+        QList<ServiceDeviceStatus> ZClientGetDeviceStatus() override
         {
-            GetDevice(DeviceCount() - 1).inUseSecondary = answersBeforeStart-- <= 0;
+            QList<ServiceDeviceStatus> states(DeviceCount());
+            states.back().status = answersBeforeStart-- <= 0 ? ServiceDeviceStatus::Measuring : 0;
+            return states;
         }
-        const Connection<DAManagerWindows> connection{*this};
+        const Connection<RemoteCommands> connection{*this};
     };
     const int index = AddModbus([](QWidget& dialog) { Click(dialog, IdOk); }, {});
     Service service;
+    CreateServiceConnection();
+    SetProgramMode(ProgramMode::ServiceClient);
     for (const bool duringQuestion : {false, true}) {
         GetDevice(index).inUseSecondary = false;
         service.answersBeforeStart = duringQuestion;

@@ -1,7 +1,7 @@
 #include "app/service/service_dialog.h"
-#include "app/service/service_status.h"
 #include "common/system/program_folders.h"
 #include "common/system/program_state.h"
+#include "engine/acquisition/manager/service_status.h"
 #include "engine/audit/audit_trail.h"
 #include "engine/hooks/external_control.h"
 #include "engine/hooks/remote_client.h"

@@ -4,7 +4,7 @@
 #include "engine/acquisition/manager/da_manager.h"
 #include "engine/project/change/take_over.h"
 #include "engine/project/lifecycle/project_lifecycle.h"
-#include "engine/project/model/interfaces/project_views.h"
+#include "engine/project/model/interfaces/status_window.h"
 #include "engine/project/model/open_projects.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/state/recorded_data.h"
@@ -79,7 +79,7 @@ TEST(BatchJourney, AUserSetsUpASessionRunsABatchAndOpensItFromTheDatabase)
     // A button of the unit's process screen leads to the same input.
     const SWActionInfo configure{static_cast<int>(SWButtonAction::ConfigBatch)};
     ReplaceScreens(*program.project, {{{.type = SWItemType::Button, .actions = {configure}}}, {}});
-    Connected<ProjectViews>().OpenStatusBarLinks(*program.project);
+    Connected<StatusWindow>().OpenStatusBarLinks(*program.project);
     bool asked = false;
     user.OnDialog([&asked](QWidget& input) {
         asked = dynamic_cast<DialogBatchInput*>(&input) != nullptr;

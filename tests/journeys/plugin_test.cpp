@@ -4,6 +4,7 @@
 #include "engine/project/daf/daf_editing.h"
 #include "engine/project/dataops/autofiles/auto_file_list.h"
 #include "engine/project/events/event_log.h"
+#include "engine/project/model/interfaces/extras_menu.h"
 #include "engine/project/scan/history_buffers.h"
 #include "engine/settings/program/settings.h"
 #include "engine/settings/startup/startup_settings.h"
@@ -48,7 +49,7 @@ TEST(PluginJourney, ALibraryTakesPartFromTheStartToTheEnd)
         })) << "what is no number must not reach the windows as one";
         EXPECT_EQ(ScriptAnswer("SetReturnString DLLCommand(ChrW(937))"), u"\u03A9");
 
-        Connected<MainWindow>().UpdateExtrasMenu();
+        Connected<ExtrasMenu>().UpdateExtrasMenu();
         project.run.jobs.Set(ProjectJob::RefreshTitles);
         ASSERT_TRUE(RunCommand(Cmd::FirstMenuScript));
         EXPECT_TRUE(project.run.jobs.Has(ProjectJob::RefreshTitles)) << "the library's word is its own";

@@ -5,13 +5,13 @@
 #include "app/core/application.h"
 #include "app/core/documents.h"
 #include "app/core/main_window.h"
-#include "app/service/service_status.h"
 #include "common/files/paths.h"
 #include "common/strings/identifiers.h"
 #include "common/system/program_folders.h"
 #include "drivers/kit/management/device_editing.h"
 #include "drivers/modbus/modbus_driver.h"
 #include "engine/acquisition/manager/manager_commands.h"
+#include "engine/acquisition/manager/service_status.h"
 #include "engine/acquisition/messages/message_log.h"
 #include "engine/audit/audit_reader.h"
 #include "engine/devices/config/device_config_file.h"
@@ -32,6 +32,7 @@
 #include "engine/project/lifecycle/project_lookup.h"
 #include "engine/project/model/channels/project_channels.h"
 #include "engine/project/model/interfaces/project_views.h"
+#include "engine/project/model/interfaces/status_window.h"
 #include "engine/project/model/interfaces/window_layouts.h"
 #include "engine/project/model/open_projects.h"
 #include "engine/project/model/project.h"
@@ -579,7 +580,7 @@ TEST_F(RemoteLink, AScreenReachesTheServersProjectAndOperatesIt)
     ASSERT_TRUE(Soon([&] { return ReadTestFile(view->remote.serverPath).contains("Halt"); }));
 
     // The start value stays here; what the user sets comes back from the server.
-    Connected<ProjectViews>().OpenStatusBarLinks(*view);
+    Connected<StatusWindow>().OpenStatusBarLinks(*view);
     const auto command = [](int index) -> const SWCommandInfo& {
         return TheStatusWindowBar().FirstShownProjectList()->commands.at(index);
     };

@@ -9,6 +9,7 @@
 #include "engine/project/lifecycle/project_lifecycle.h"
 #include "engine/project/math/math_preparation.h"
 #include "engine/project/model/interfaces/project_views.h"
+#include "engine/project/model/interfaces/status_window.h"
 #include "engine/settings/program/settings.h"
 #include "features/printing/ui/layout_selection.h"
 #include "features/project_editor/ui/grid/config_view.h"
@@ -100,7 +101,7 @@ protected:
     void Show(CProject& shown, ScreenDesign design)
     {
         ReplaceScreens(shown, std::move(design));
-        Connected<ProjectViews>().OpenStatusBarLinks(shown);
+        Connected<StatusWindow>().OpenStatusBarLinks(shown);
         ASSERT_TRUE(Soon([&] { return area.isVisible() && area.height() > 300; }));
     }
 

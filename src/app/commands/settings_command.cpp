@@ -16,6 +16,7 @@
 #include "engine/hooks/remote_client.h"
 #include "engine/hooks/remote_commands.h"
 #include "engine/project/lifecycle/project_lifecycle.h"
+#include "engine/project/model/interfaces/extras_menu.h"
 #include "engine/project/model/interfaces/window_layouts.h"
 #include "engine/project/model/open_projects.h"
 #include "engine/project/model/project.h"
@@ -94,7 +95,7 @@ void EditProgramSettings()
         CloseProjectsForNewWorkspace();
     SaveAndReload();
     FollowSwitches(*before, *Settings());
-    Connected<MainWindow>().UpdateExtrasMenu();
+    Connected<ExtrasMenu>().UpdateExtrasMenu();
     if (!IsUserAdministrationActive())
         return;
     TheAuditTrail().SetActive(true);

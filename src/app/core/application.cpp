@@ -11,7 +11,7 @@
 #include "app/engine/engine_services.h"
 #include "app/kiosk/screen_saver.h"
 #include "app/service/keep_alive.h"
-#include "app/service/service_status.h"
+#include "app/service/service_companion.h"
 #include "common/connector.h"
 #include "common/files/files.h"
 #include "common/files/folders.h"
@@ -33,6 +33,7 @@
 #include "engine/acquisition/engine/device_control.h"
 #include "engine/acquisition/engine/zel.h"
 #include "engine/acquisition/manager/da_manager.h"
+#include "engine/acquisition/manager/service_status.h"
 #include "engine/acquisition/messages/message_log.h"
 #include "engine/acquisition/watchdog/watchdog.h"
 #include "engine/audit/audit_trail.h"
@@ -46,6 +47,7 @@
 #include "engine/hooks/remote_server.h"
 #include "engine/hooks/resource_analyses.h"
 #include "engine/hooks/web_notifications.h"
+#include "engine/project/model/interfaces/extras_menu.h"
 #include "engine/project/model/project.h"
 #include "engine/project/saving/save_manager.h"
 #include "engine/settings/program/config_file.h"
@@ -237,7 +239,7 @@ bool CZelkApp::InitInstance(const QStringList& arguments)
     window.ShowAtStart();
     TraceStep("InitInstance6");
     StartThreads();
-    window.UpdateExtrasMenu();
+    Connected<ExtrasMenu>().UpdateExtrasMenu();
 
     TraceStep("InitInstance8");
     SetServiceState(ServiceState::Listening);

@@ -2,7 +2,6 @@
 
 #include "app/core/application.h"
 #include "app/core/main_window.h"
-#include "app/service/service_status.h"
 #include "common/brief_notes.h"
 #include "common/busy.h"
 #include "common/connector.h"
@@ -20,6 +19,7 @@
 #include "common/time/clock.h"
 #include "engine/acquisition/engine/zel.h"
 #include "engine/acquisition/manager/da_manager.h"
+#include "engine/acquisition/manager/service_status.h"
 #include "engine/acquisition/manager/texts.h"
 #include "engine/acquisition/manager/unattended_start.h"
 #include "engine/acquisition/messages/message_log.h"

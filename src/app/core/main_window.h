@@ -51,7 +51,6 @@ public:
 
     // Services
     virtual void OnUpdateFrameTitle() {}
-    virtual void UpdateExtrasMenu() {}
     /// Runs a menu command if its rule allows it.
     virtual void TriggerCommand(int /*id*/) {}
     virtual bool OpenConfigurationView(CProject&) { return false; }

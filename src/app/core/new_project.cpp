@@ -23,6 +23,7 @@
 #include "engine/project/file/project_file.h"
 #include "engine/project/file/relocation.h"
 #include "engine/project/lifecycle/project_lifecycle.h"
+#include "engine/project/model/interfaces/extras_menu.h"
 #include "engine/project/model/interfaces/window_layouts.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/state/remote_state.h"
@@ -229,7 +230,7 @@ NewProjectResult CreateNewProject(std::optional<int> batchUnit)
         const bool kept = verdict == NewProjectVerdict::Keep;
         project->run.condition.Assign(ProjectState::NeverSaved, !kept);
         window.OnUpdateFrameTitle();
-        window.UpdateExtrasMenu();
+        Connected<ExtrasMenu>().UpdateExtrasMenu();
         if (kept)
             return NewProjectResult::Kept;
         if (window.OpenConfigurationView(*project))

@@ -11,7 +11,7 @@
 #include "engine/acquisition/engine/device_tests.h"
 #include "engine/acquisition/engine/project_control.h"
 #include "engine/acquisition/manager/da_manager.h"
-#include "engine/acquisition/manager/manager_windows.h"
+#include "engine/acquisition/manager/manager_dialogs.h"
 #include "engine/hooks/remote_server.h"
 #include "engine/hooks/thermal_images.h"
 #include "engine/hooks/web_notifications.h"
@@ -202,7 +202,7 @@ void ShowLayout(CProject& project, Command command)
         layouts.ShowLayoutByName(nullptr, command.text1);
         break;
     case LayoutSource::Project:
-        Connected<ProjectViews>().LoadWindowLayouts(project);
+        Connected<WindowLayouts>().LoadWindowLayouts(project);
         layouts.ShowLayoutByName(&project, command.text1);
         if (value & RemoveLayoutAfterShowingBit)
             layouts.RemoveLayout(&project, command.text1);
@@ -210,7 +210,7 @@ void ShowLayout(CProject& project, Command command)
     default:
         Connected<ProjectViews>().ShowWindowLayout(project, command.text1);
     }
-    Connected<DAManagerWindows>().ActivateManagerWindow();
+    Connected<ManagerDialogs>().ActivateManagerWindow();
 }
 
 /// Scripts do not tell that they have changed any.

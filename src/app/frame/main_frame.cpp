@@ -17,6 +17,7 @@
 #include "engine/acquisition/engine/zel.h"
 #include "engine/hooks/print_queue.h"
 #include "engine/hooks/remote_client.h"
+#include "engine/project/model/interfaces/project_explorer.h"
 #include "engine/settings/program/settings.h"
 #include "engine/settings/users/users.h"
 #include "features/alarms/ui/online/alarm_online_window.h"
@@ -31,7 +32,6 @@
 #include "toolkit/printing/printers.h"
 #include "toolkit/style/icons.h"
 #include "workbench/main/docking_bars.h"
-#include "workbench/main/project_explorer.h"
 #include "workbench/main/view_closing.h"
 #include "workbench/main/window_commands.h"
 #include "workbench/main/window_openers.h"
@@ -104,7 +104,7 @@ void CMainFrame::DestroyWindows()
 
 void CMainFrame::ShowAtStart()
 {
-    UpdateExtrasMenu();
+    m_menu->UpdateExtrasMenu();
     OnUpdateFrameTitle();
     ShowInStartPlacement(*this);
     // The windows of resumed measurements are placed before the event loop runs, and need the final size.
@@ -190,11 +190,6 @@ void CMainFrame::ShowOnlineAlarmWindow(bool raise)
 void CMainFrame::OnUpdateFrameTitle()
 {
     setWindowTitle(ComposeMainTitle());
-}
-
-void CMainFrame::UpdateExtrasMenu()
-{
-    m_menu->UpdateExtrasMenu();
 }
 
 void CMainFrame::TriggerCommand(int id)

@@ -37,7 +37,6 @@ public:
     void ShowActiveProjectWindows(bool hiddenBefore) override;
     void ShowOnlineAlarmWindow(bool raise) override;
     void OnUpdateFrameTitle() override;
-    void UpdateExtrasMenu() override;
     void TriggerCommand(int id) override;
     bool OpenConfigurationView(CProject& project) override;
     void CloseIdleProjects(const QString& userName, const QString& userId, int mode) override;

@@ -1,13 +1,8 @@
 #include "app/frame/measurement_windows.h"
 
 #include "app/frame/status_panes.h"
-#include "app/service/service_status.h"
-#include "common/connector.h"
-#include "engine/acquisition/manager/reference_result.h"
 #include "engine/project/model/project.h"
 #include "toolkit/frames/mdi_client.h"
-#include "workbench/main/docking_bars.h"
-#include "workbench/main/manager_dialogs.h"
 #include "workbench/main/window_openers.h"
 
 namespace {
@@ -21,16 +16,6 @@ void OpenAt(CProject& project, WindowKind kind, const std::optional<QRect>& plac
 }
 
 } // namespace
-
-bool MeasurementWindows::IsStatusBarMode(const CProject& project)
-{
-    return Connected<DockingBars>().IsStatusBarMode(project);
-}
-
-std::optional<StartWindows> MeasurementWindows::AskStartWindows(CProject& project)
-{
-    return Connected<ManagerDialogs>().AskStartWindows(project);
-}
 
 void MeasurementWindows::OpenStartWindows(CProject& project, const StartWindows& windows)
 {
@@ -48,16 +33,6 @@ void MeasurementWindows::OpenStartWindows(CProject& project, const StartWindows&
         OpenLiveImageWindow(project, true);
 }
 
-void MeasurementWindows::ActivateManagerWindow()
-{
-    Connected<ManagerDialogs>().ActivateManagerWindow();
-}
-
-bool MeasurementWindows::SelectTestActions(CProject& project)
-{
-    return Connected<ManagerDialogs>().SelectTestActions(project);
-}
-
 void MeasurementWindows::OpenCentredTextWindow(CProject& project, double share)
 {
     const QRect area = TheMDIClient()->viewport()->rect();
@@ -66,25 +41,10 @@ void MeasurementWindows::OpenCentredTextWindow(CProject& project, double share)
     OpenAt(project, WindowKind::Text, placement);
 }
 
-void MeasurementWindows::EvaluateReferenceMeasurement(CProject& project)
-{
-    FinishReferenceMeasurement(project);
-}
-
 void MeasurementWindows::SetStatusText(const QString& text, unsigned colour)
 {
     if (text.isEmpty())
         m_statusBar.ClearStatusText();
     else
         m_statusBar.SetStatusText(text, colour);
-}
-
-void MeasurementWindows::SetServiceStatusText(const QString& text)
-{
-    SetServiceStateText(text);
-}
-
-void MeasurementWindows::SyncDeviceStatusFromService()
-{
-    ::SyncDeviceStatusFromService();
 }

@@ -11,17 +11,17 @@
 #include "common/system/program_state.h"
 #include "common/time/clock.h"
 #include "engine/project/lifecycle/project_lifecycle.h"
+#include "engine/project/model/interfaces/extras_menu.h"
+#include "engine/project/model/interfaces/project_explorer.h"
 #include "engine/project/model/interfaces/window_layouts.h"
 #include "engine/project/model/open_projects.h"
 #include "engine/project/model/project.h"
-#include "engine/project/model/state/view_state.h"
 #include "engine/project/queues/command_queue.h"
 #include "engine/settings/users/user_access.h"
 #include "toolkit/frames/mdi_client.h"
 #include "toolkit/frames/mdi_frame.h"
 #include "toolkit/frames/x_view.h"
 #include "workbench/main/docking_bars.h"
-#include "workbench/main/project_explorer.h"
 #include "workbench/main/view_closing.h"
 #include "workbench/main/window_openers.h"
 
@@ -63,7 +63,7 @@ ProjectWindows::ProjectWindows()
 {
     m_controlBarTimer.setSingleShot(true);
     m_controlBarTimer.callOnTimeout([] {
-        Connected<MainWindow>().UpdateExtrasMenu();
+        Connected<ExtrasMenu>().UpdateExtrasMenu();
         Connected<MainWindow>().OnUpdateFrameTitle();
         Connected<DockingBars>().UpdateControlBar();
         Connected<ProjectExplorer>().RefreshTree();
@@ -122,11 +122,6 @@ void ProjectWindows::RefreshTitles(CProject& project)
     UpdateViewsIf(project, ProjectViewHint::TitleChanged,
                   [](WindowKind kind) { return kind == WindowKind::Configuration || kind == WindowKind::Base; });
     Connected<MainWindow>().OnUpdateFrameTitle();
-}
-
-void ProjectWindows::RedrawWaitingTrend(CProject& project)
-{
-    RepaintNextView(project);
 }
 
 int ProjectWindows::CountViews(const CProject& project)
@@ -224,61 +219,16 @@ void ProjectWindows::CloseAllViews(CProject& project)
     CloseViewsIf(&project, IsAnyKind);
 }
 
-void ProjectWindows::LoadWindowLayouts(CProject& project)
-{
-    Connected<WindowLayouts>().LoadWindowLayouts(project);
-}
-
-bool ProjectWindows::SaveWindowLayouts(CProject& project, const QString& path)
-{
-    return Connected<WindowLayouts>().SaveWindowLayouts(project, path);
-}
-
-void ProjectWindows::OpenStatusBarLinks(CProject& project)
-{
-    Connected<DockingBars>().OpenStatusBarLinks(project);
-}
-
-void ProjectWindows::RemoveStatusBarLinks(CProject& project, bool closeBar)
-{
-    Connected<DockingBars>().RemoveStatusBarLinks(project, closeBar);
-}
-
-void ProjectWindows::UpdateStatusWindowAlarms(CProject& project, bool forced)
-{
-    Connected<DockingBars>().UpdateStatusWindowAlarms(project, forced);
-}
-
-void ProjectWindows::ResetStatusWindowItems(CProject& project)
-{
-    Connected<DockingBars>().ResetStatusWindowItems(project);
-}
-
-void ProjectWindows::RefreshProjectList()
-{
-    Connected<ProjectExplorer>().RefreshTree();
-}
-
-void ProjectWindows::RemoveFromProjectList(const CProject& project)
-{
-    Connected<ProjectExplorer>().RemoveProjectNode(project.settings.guid);
-}
-
-void ProjectWindows::UpdateExtrasMenu()
-{
-    Connected<MainWindow>().UpdateExtrasMenu();
-}
-
 void ProjectWindows::AddRecentFile(const QString& path)
 {
     AddToRecentFileList(path);
-    UpdateExtrasMenu();
+    Connected<ExtrasMenu>().UpdateExtrasMenu();
 }
 
 void ProjectWindows::RemoveRecentFile(const QString& path)
 {
     ::RemoveRecentFile(path);
-    UpdateExtrasMenu();
+    Connected<ExtrasMenu>().UpdateExtrasMenu();
 }
 
 bool ProjectWindows::IsShuttingDown()

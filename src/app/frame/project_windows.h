@@ -22,7 +22,6 @@ public:
     void UpdateLiveViews(CProject& project, ProjectViewHint hint) override;
     void UpdateViewsOfKind(CProject& project, WindowKind kind, ProjectViewHint hint) override;
     void RefreshTitles(CProject& project) override;
-    void RedrawWaitingTrend(CProject& project) override;
 
     int CountViews(const CProject& project) override;
     bool HasLiveView(const CProject& project) override;
@@ -40,17 +39,6 @@ public:
     void CloseProjectViews(CProject& project) override;
     void CloseAllViews(CProject& project) override;
 
-    void LoadWindowLayouts(CProject& project) override;
-    bool SaveWindowLayouts(CProject& project, const QString& path) override;
-
-    void OpenStatusBarLinks(CProject& project) override;
-    void RemoveStatusBarLinks(CProject& project, bool closeBar) override;
-    void UpdateStatusWindowAlarms(CProject& project, bool forced) override;
-    void ResetStatusWindowItems(CProject& project) override;
-
-    void RefreshProjectList() override;
-    void RemoveFromProjectList(const CProject& project) override;
-    void UpdateExtrasMenu() override;
     void AddRecentFile(const QString& path) override;
     void RemoveRecentFile(const QString& path) override;
     bool IsShuttingDown() override;

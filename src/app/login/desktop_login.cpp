@@ -12,6 +12,7 @@
 #include "engine/audit/audit_trail.h"
 #include "engine/hooks/batch_files.h"
 #include "engine/hooks/batch_session.h"
+#include "engine/project/model/interfaces/project_explorer.h"
 #include "engine/project/model/interfaces/window_layouts.h"
 #include "engine/project/model/open_projects.h"
 #include "engine/project/model/project.h"
@@ -33,7 +34,6 @@
 #include "toolkit/style/toolkit_context.h"
 #include "workbench/main/command_lock.h"
 #include "workbench/main/docking_bars.h"
-#include "workbench/main/project_explorer.h"
 
 #include <QApplication>
 #include <QScopedValueRollback>

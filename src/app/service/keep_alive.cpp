@@ -1,10 +1,10 @@
 #include "app/service/keep_alive.h"
 
-#include "app/service/service_status.h"
 #include "common/format.h"
 #include "common/system/pass_thread.h"
 #include "common/system/program_state.h"
 #include "engine/acquisition/engine/zel.h"
+#include "engine/acquisition/manager/service_status.h"
 #include "engine/settings/program/settings.h"
 #include "platform/process.h"
 #include "platform/shared_text_block.h"

@@ -1,7 +1,7 @@
 #include "app/service/service_dialog.h"
 
-#include "app/service/service_status.h"
 #include "app/service/texts.h"
+#include "engine/acquisition/manager/service_status.h"
 
 namespace {
 

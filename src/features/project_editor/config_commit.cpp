@@ -421,7 +421,7 @@ bool WriteNewProject(CProject& project)
     if (!IsNamedOnServer(project))
         TheAuditTrail().LogProjectAction(AuditAction::ProjectSaved, &project);
     if (project.edit.creationPending)
-        Connected<ProjectViews>().SaveWindowLayouts(project, GetLayoutFileName(project));
+        Connected<WindowLayouts>().SaveWindowLayouts(project, GetLayoutFileName(project));
     return true;
 }
 

@@ -21,6 +21,7 @@
 #include "engine/project/lifecycle/project_lifecycle.h"
 #include "engine/project/model/channels/channel_ops.h"
 #include "engine/project/model/channels/project_channels.h"
+#include "engine/project/model/interfaces/project_explorer.h"
 #include "engine/project/model/interfaces/project_views.h"
 #include "engine/project/model/open_projects.h"
 #include "engine/project/model/state/remote_state.h"
@@ -333,7 +334,7 @@ void CloseConfigSession(ConfigSession& session)
         EndNewProject(session);
     else if (session.closeMode == CloseMode::Saved)
         Connected<ProjectViews>().UpdateAllViews(document, ProjectViewHint::SettingsChanged);
-    Connected<ProjectViews>().RefreshProjectList();
+    Connected<ProjectExplorer>().RefreshTree();
     UpdateBatchUnit(document);
 }
 

@@ -1,7 +1,5 @@
 #pragma once
 
-class CProject;
-
 /// The bars that dock at the main window beside the project explorer: the navigator and the status window with its
 /// process screens. `Connected<DockingBars>()`; unconnected, there are none. They dock themselves at the QMainWindow
 /// that is `TheToolkitContext().mainFrame`. GUI thread only.
@@ -18,13 +16,7 @@ public:
     /// Projects or their windows have changed.
     virtual void UpdateControlBar() {}
 
-    // The status window
-    /// It may hide the other windows, and is visible or will show this project.
-    virtual bool IsStatusBarMode(const CProject&) { return false; }
-    virtual void OpenStatusBarLinks(CProject&) {}
-    virtual void RemoveStatusBarLinks(CProject&, bool /*closeBar*/) {}
-    virtual void UpdateStatusWindowAlarms(CProject&, bool /*forced*/) {}
-    virtual void ResetStatusWindowItems(CProject&) {}
+    // The status window; `StatusWindow` is what the engine asks of it.
     virtual void ShowStatusWindow(bool /*show*/) {}
     /// For scripts: opening also redraws it, and it hides when it has been closed as often as opened.
     virtual void OpenStatusWindow() {}

@@ -12,6 +12,7 @@
 #include "engine/hooks/batch_session.h"
 #include "engine/project/dataops/data_operations.h"
 #include "engine/project/lifecycle/project_lookup.h"
+#include "engine/project/model/interfaces/project_explorer.h"
 #include "engine/project/model/interfaces/project_views.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/state/remote_state.h"
@@ -27,7 +28,6 @@
 #include "toolkit/paint/shared_fonts.h"
 #include "toolkit/paint/text_drawing.h"
 #include "toolkit/style/icons.h"
-#include "workbench/main/project_explorer.h"
 #include "workbench/texts.h"
 
 #include <QContextMenuEvent>

@@ -9,7 +9,7 @@
 #include "engine/hooks/web_notifications.h"
 #include "engine/project/change/take_over.h"
 #include "engine/project/file/project_file.h"
-#include "engine/project/model/interfaces/project_views.h"
+#include "engine/project/model/interfaces/status_window.h"
 #include "engine/settings/program/config_file.h"
 #include "engine/settings/program/settings.h"
 #include "engine/settings/startup/startup_settings.h"
@@ -88,7 +88,7 @@ public:
               ButtonItem(Stop, SWButtonAction::StopProject), ButtonItem(Heat, SWButtonAction::SetOutputs, coil),
               ButtonItem(Service, SWButtonAction::SetOutputs, coil, 2)},
              {}});
-        Connected<ProjectViews>().OpenStatusBarLinks(project);
+        Connected<StatusWindow>().OpenStatusBarLinks(project);
     }
 
     /// Leaves all to another process. Only the instrument and the folder remain.

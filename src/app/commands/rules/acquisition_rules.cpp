@@ -1,9 +1,9 @@
 #include "app/commands/rules/rules.h"
 
-#include "app/service/service_status.h"
 #include "common/connector.h"
 #include "common/system/program_state.h"
 #include "engine/acquisition/engine/scan_rules.h"
+#include "engine/acquisition/manager/service_status.h"
 #include "engine/devices/table/device_table.h"
 #include "engine/devices/table/device_types.h"
 #include "engine/hooks/plugin_hooks.h"

@@ -1,8 +1,8 @@
 #include "app/commands/rules/rules.h"
 
-#include "app/service/service_status.h"
 #include "common/connector.h"
 #include "common/system/program_state.h"
+#include "engine/acquisition/manager/service_status.h"
 #include "engine/hooks/batch_session.h"
 #include "engine/project/lifecycle/project_lookup.h"
 #include "engine/settings/users/user_access.h"

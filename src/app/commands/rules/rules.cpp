@@ -2,10 +2,10 @@
 
 #include "app/core/application.h"
 #include "app/core/main_tick.h"
-#include "app/service/service_status.h"
 #include "common/connector.h"
 #include "common/system/program_state.h"
 #include "engine/acquisition/engine/zel.h"
+#include "engine/acquisition/manager/service_status.h"
 #include "engine/devices/config/device_config_file.h"
 #include "engine/hooks/remote_commands.h"
 #include "engine/project/lifecycle/project_lookup.h"

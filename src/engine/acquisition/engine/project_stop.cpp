@@ -43,6 +43,7 @@
 #include "engine/project/math/math_preparation.h"
 #include "engine/project/model/interfaces/measurement_control.h"
 #include "engine/project/model/interfaces/project_views.h"
+#include "engine/project/model/interfaces/status_window.h"
 #include "engine/project/model/project_locks.h"
 #include "engine/project/model/state/auto_file_state.h"
 #include "engine/project/model/state/project_alarms.h"
@@ -370,15 +371,14 @@ void RemoveProject(CProject& project, bool keepResumeFile)
     ResetMathFunctions(project);
     LeaveRunningProjects(project, keepResumeFile);
 
-    ProjectViews& views = Connected<ProjectViews>();
     if (!IsServiceMode() && !IsTestOrReferenceRun(project))
-        views.RemoveStatusBarLinks(project, true);
+        Connected<StatusWindow>().RemoveStatusBarLinks(project, true);
     if (!willResume)
         RemoveFile(GetRecoveryFileName(project));
     Connected<ResourceAnalyses>().SaveRADataPoints(project);
     WaitForNextExternalStart(project);
     project.run.kind.Clear({RunKind::Reference, RunKind::Test});
-    views.RefreshTitles(project);
+    Connected<ProjectViews>().RefreshTitles(project);
     Connected<EngineViews>().RefreshStatusBar();
 }
 

@@ -17,8 +17,8 @@
 #include "common/system/program_state.h"
 #include "common/texts.h"
 #include "common/time/clock.h"
-#include "engine/acquisition/manager/manager_windows.h"
 #include "engine/acquisition/manager/project_list.h"
+#include "engine/acquisition/manager/service_status.h"
 #include "engine/acquisition/manager/texts.h"
 #include "engine/acquisition/manager/unattended_start.h"
 #include "engine/acquisition/messages/message_log.h"
@@ -213,9 +213,8 @@ private:
         if (project.IsMeasuring())
             return true;
         if (IsServiceMode()) {
-            Connected<DAManagerWindows>().SetServiceStatusText(
-                Format("%d\nStart: %s", m_request.autostart ? ServiceAutostarting : ServiceStartingList,
-                       GetFileBaseName(project.files.path)));
+            SetServiceStateText(Format("%d\nStart: %s", m_request.autostart ? ServiceAutostarting : ServiceStartingList,
+                                       GetFileBaseName(project.files.path)));
         }
         project.remote.requestedRemotely = m_request.remoteClient != RemoteServer::NoClient;
         const StartOptions options =
@@ -276,7 +275,7 @@ bool DAManager::StartProjectList(const ProjectListRequest& request)
     UpdateRunningProjects();
     TellClient(request, {.value = succeeded ? 1 : 0});
     if (request.remoteClient != RemoteServer::NoClient)
-        Connected<DAManagerWindows>().SetServiceStatusText(QString::number(ServiceReady));
+        SetServiceStateText(QString::number(ServiceReady));
     ForgetReportedSuspensions();
     if (!IsServiceMode() && TheMessageLog().HasNewMessages())
         Connected<MessageLogWindow>().Show();

@@ -11,7 +11,7 @@
 #include "engine/acquisition/engine/project_control.h"
 #include "engine/acquisition/engine/zel.h"
 #include "engine/acquisition/manager/da_manager.h"
-#include "engine/acquisition/manager/manager_windows.h"
+#include "engine/acquisition/manager/service_status.h"
 #include "engine/acquisition/manager/start_summary.h"
 #include "engine/acquisition/manager/texts.h"
 #include "engine/acquisition/manager/unattended_start.h"
@@ -22,6 +22,7 @@
 #include "engine/project/file/texts.h"
 #include "engine/project/lifecycle/project_lifecycle.h"
 #include "engine/project/lifecycle/project_lookup.h"
+#include "engine/project/model/interfaces/status_window.h"
 #include "engine/project/model/open_projects.h"
 #include "engine/project/model/project.h"
 #include "engine/settings/files/file_selection.h"
@@ -154,7 +155,7 @@ bool ManagerCommands::Start(const ManagedProjects& projects)
         } else if (const auto project = FindProjectDocument(entry.guid)) {
             result = StartHere(*project);
             makeWay =
-                makeWay || (result == StartResult::Started && Connected<DAManagerWindows>().IsStatusBarMode(*project));
+                makeWay || (result == StartResult::Started && Connected<StatusWindow>().IsStatusBarMode(*project));
         }
         if (result != StartResult::Refused)
             continue;
@@ -238,7 +239,7 @@ void ManagerCommands::StopRemotely(const ManagedProjects& projects)
         }
     }
     window.reset();
-    Connected<DAManagerWindows>().SyncDeviceStatusFromService();
+    SyncDeviceStatusFromService();
     ScheduleBarUpdate();
     if (!reached)
         ServiceMessage(text::OperationFailed);

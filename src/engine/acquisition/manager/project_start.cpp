@@ -20,7 +20,9 @@
 #include "engine/acquisition/engine/project_control.h"
 #include "engine/acquisition/engine/scan_rules.h"
 #include "engine/acquisition/engine/start_mark.h"
+#include "engine/acquisition/manager/manager_dialogs.h"
 #include "engine/acquisition/manager/manager_windows.h"
+#include "engine/acquisition/manager/reference_result.h"
 #include "engine/acquisition/manager/texts.h"
 #include "engine/acquisition/manager/unattended_start.h"
 #include "engine/devices/table/device_table.h"
@@ -39,6 +41,7 @@
 #include "engine/project/math/formula_check.h"
 #include "engine/project/math/math_preparation.h"
 #include "engine/project/model/interfaces/project_views.h"
+#include "engine/project/model/interfaces/status_window.h"
 #include "engine/project/model/open_projects.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/state/auto_file_state.h"
@@ -315,7 +318,7 @@ std::optional<StartWindows> ChooseWindows(CProject& project, Flags<StartWindowOp
         return StartWindows{};
     std::optional<StartWindows> windows = StartWindows{};
     if (options.Has(StartWindowOption::Ask))
-        windows = Connected<DAManagerWindows>().AskStartWindows(project);
+        windows = Connected<ManagerDialogs>().AskStartWindows(project);
     TraceMarker(project, "DA:Start5");
     if (windows && options.Has(StartWindowOption::OpenTrend)) {
         const bool layout = project.settings.onlineLayout.enabled;
@@ -326,14 +329,13 @@ std::optional<StartWindows> ChooseWindows(CProject& project, Flags<StartWindowOp
 
 void OpenWindows(CProject& project, const StartWindows& chosen, bool statusBarMode)
 {
-    auto& windows = Connected<DAManagerWindows>();
-    Connected<ProjectViews>().OpenStatusBarLinks(project);
+    Connected<StatusWindow>().OpenStatusBarLinks(project);
     if (chosen.layout)
         PostOnlineLayout(project, LayoutDelaySeconds);
     else if (chosen.text || chosen.trend || chosen.thermal)
-        windows.OpenStartWindows(project, chosen);
+        Connected<DAManagerWindows>().OpenStartWindows(project, chosen);
     if (!statusBarMode)
-        windows.ActivateManagerWindow();
+        Connected<ManagerDialogs>().ActivateManagerWindow();
     project.run.jobs.Set(ProjectJob::RefreshTitles);
 }
 
@@ -341,7 +343,7 @@ StartResult AddPreparedProject(CProject& project, const DAStartRequest& request)
 {
     const QString dataFile = project.files.onlineDataFile;
     const bool hasWindows = !IsServiceMode();
-    const bool statusBarMode = hasWindows && Connected<DAManagerWindows>().IsStatusBarMode(project);
+    const bool statusBarMode = hasWindows && Connected<StatusWindow>().IsStatusBarMode(project);
     const std::optional<StartWindows> windows =
         hasWindows && !statusBarMode ? ChooseWindows(project, request.windows) : StartWindows{};
     TraceMarker(project, "DA:Start6");
@@ -483,7 +485,7 @@ bool DAManager::StartTestMeasurement(CProject& project, bool silent)
     };
     if (!isFree() || (silent ? NeedsConversion(project) : !ConfirmConversion(project)))
         return false;
-    if (!silent && !Connected<DAManagerWindows>().SelectTestActions(project))
+    if (!silent && !Connected<ManagerDialogs>().SelectTestActions(project))
         return false;
     if (project.run.testActions.Has(TestAction::Scripts) && !RunPreparationScript(project, silent))
         return false;
@@ -527,5 +529,5 @@ void DAManager::RemoveProject(CProject& project, bool closeWindows)
         ProcessFileFlags(project);
     views.CloseViewsOfType(project, WindowKind::ThermalAlarm);
     if (referenceComplete)
-        Connected<DAManagerWindows>().EvaluateReferenceMeasurement(project);
+        FinishReferenceMeasurement(project);
 }

@@ -21,7 +21,7 @@
 #include "engine/acquisition/engine/project_control.h"
 #include "engine/acquisition/engine/scan_rules.h"
 #include "engine/acquisition/engine/zel.h"
-#include "engine/acquisition/manager/manager_windows.h"
+#include "engine/acquisition/manager/service_status.h"
 #include "engine/acquisition/manager/texts.h"
 #include "engine/acquisition/manager/unattended_start.h"
 #include "engine/acquisition/messages/message_log.h"
@@ -238,8 +238,7 @@ private:
     StartResult Start(const AutoStartInfo& entry)
     {
         CProject& project = *entry.project;
-        Connected<DAManagerWindows>().SetServiceStatusText(
-            Format("%d\n%s: %s", ServiceAutostarting, Name(), GetFileBaseName(project.files.path)));
+        SetServiceStateText(Format("%d\n%s: %s", ServiceAutostarting, Name(), GetFileBaseName(project.files.path)));
 
         DAStartRequest request{
             .project = &project, .unattended = m_loaded, .options = m_rounds.Options(), .tests = &*entry.tests};

@@ -34,6 +34,8 @@
 #include "engine/project/math/zero_measurement.h"
 #include "engine/project/model/interfaces/measurement_control.h"
 #include "engine/project/model/interfaces/project_views.h"
+#include "engine/project/model/interfaces/status_window.h"
+#include "engine/project/model/interfaces/window_layouts.h"
 #include "engine/project/model/open_projects.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/state/project_variables.h"
@@ -343,9 +345,8 @@ private:
     void LoadFollowUps()
     {
         const bool mayUseWindows = IsUserInterfaceThread();
-        ProjectViews& views = Connected<ProjectViews>();
         if (mayUseWindows)
-            views.LoadWindowLayouts(m_project);
+            Connected<WindowLayouts>().LoadWindowLayouts(m_project);
         ReadZeroMeasurement(m_project);
         // Without a file of their own, the events that an old project file held must stay.
         if (FileExists(GetChannelEventFileName(m_project)))
@@ -360,7 +361,7 @@ private:
         Connected<ScriptHost>().LoadScripts(m_project, IsQuiet());
         Connected<ScriptHost>().CallScriptEvent(m_project, ScriptEvent::ProjectOpened);
         if (mayUseWindows && Settings()->processMonitor.opening == ProcessMonitorOpening::WithProject)
-            views.OpenStatusBarLinks(m_project);
+            Connected<StatusWindow>().OpenStatusBarLinks(m_project);
         AssignBatchUnit(m_project, m_project.document.openInfo);
     }
 

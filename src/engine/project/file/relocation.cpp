@@ -12,6 +12,7 @@
 #include "engine/project/lifecycle/project_lookup.h"
 #include "engine/project/math/math_preparation.h"
 #include "engine/project/model/interfaces/project_views.h"
+#include "engine/project/model/interfaces/window_layouts.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/project_locks.h"
 #include "engine/project/model/state/auto_file_state.h"
@@ -70,7 +71,7 @@ bool ChangeProjectPath(CProject& project, const QString& newPath, Flags<PathChan
     if (SaveProjectFile(project) != SaveResult::Saved)
         return false;
     if (!newPath.isEmpty()) {
-        Connected<ProjectViews>().SaveWindowLayouts(project, GetLayoutFileName(project));
+        Connected<WindowLayouts>().SaveWindowLayouts(project, GetLayoutFileName(project));
         Connected<ProjectViews>().AddRecentFile(project.files.path);
     }
     SaveSecondCopyProjectFile(project);

@@ -29,8 +29,11 @@
 #include "engine/project/file/follow_up_files.h"
 #include "engine/project/lifecycle/kept_backlog.h"
 #include "engine/project/lifecycle/texts.h"
+#include "engine/project/model/interfaces/extras_menu.h"
 #include "engine/project/model/interfaces/measurement_control.h"
+#include "engine/project/model/interfaces/project_explorer.h"
 #include "engine/project/model/interfaces/project_views.h"
+#include "engine/project/model/interfaces/status_window.h"
 #include "engine/project/model/open_projects.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/project_locks.h"
@@ -123,11 +126,11 @@ void AnnounceClosing(CProject& project)
     Connected<WebNotifications>().ReleaseProject(project);
     if (project.settings.origin == ProjectOrigin::Local)
         Connected<RemoteServer>().ZServNotifyProjectClients(project, ZCLIENT_MSG_CLOSE_PROJECT);
-    Views().RemoveStatusBarLinks(project, true);
+    Connected<StatusWindow>().RemoveStatusBarLinks(project, true);
     if (!project.files.IsUnnamed() && project.document.openKind == OpenKind::Visible && !project.edit.isWorkingCopy &&
         !project.edit.keepsListEntry && !Views().IsShuttingDown()) {
         if (!project.IsRemoteView())
-            Views().RemoveFromProjectList(project);
+            Connected<ProjectExplorer>().RemoveProjectNode(project.settings.guid);
         Views().ScheduleControlBarUpdate(ControlBarDelay);
     }
     if (project.IsRemoteView())
@@ -179,7 +182,7 @@ std::shared_ptr<CProject> CreateProject(OpenKind kind)
 bool OnOpenDocument(CProject& project, const QString& path, const DocumentOpenOptions& options)
 {
     AssertGuiThread();
-    Views().UpdateExtrasMenu();
+    Connected<ExtrasMenu>().UpdateExtrasMenu();
     ProjectOpenOptions open{.serverPath = options.serverPath};
     open.flags.Assign(ProjectOpenFlag::SkipAccessCheck, options.resumes);
     if (options.remoteLoad != RemoteLoad::No) {
@@ -204,7 +207,7 @@ bool OnOpenDocument(CProject& project, const QString& path, const DocumentOpenOp
             NoteDrive(place);
     }
     RestoreBacklog(project);
-    Views().RefreshProjectList();
+    Connected<ProjectExplorer>().RefreshTree();
     AuditOpening(project);
     Connected<WebNotifications>().SetSessionUpdateFlags(WebUpdate::Projects);
     ChangeLastSettings([&](LastSettingsInfo& last) { last.lastProject = project.files.path; });
@@ -219,7 +222,7 @@ std::shared_ptr<CProject> OpenProjectDocument(const QString& path, const Documen
     if (!OnOpenDocument(*project, path, options))
         return nullptr;
     AddProjectDocument(project);
-    Views().RefreshProjectList();
+    Connected<ProjectExplorer>().RefreshTree();
     Views().OpenBaseWindow(*project);
     return project;
 }
@@ -319,7 +322,7 @@ bool CloseProject(CProject& project)
     if (project.document.openKind == OpenKind::Visible)
         Connected<WebNotifications>().SetSessionUpdateFlags(WebUpdate::Projects);
     Views().ScheduleControlBarUpdate(ControlBarDelayAfterClose);
-    Views().UpdateExtrasMenu();
+    Connected<ExtrasMenu>().UpdateExtrasMenu();
     return true;
 }
 
@@ -345,7 +348,7 @@ void RemoveProjectDocument(std::shared_ptr<CProject>& project)
         WaitForPendingSaves(*closing);
     } else if (IsUserInterfaceThread()) {
         CloseProject(*closing);
-        Views().RefreshProjectList();
+        Connected<ProjectExplorer>().RefreshTree();
     } else {
         PostClose(*closing);
     }

@@ -24,6 +24,7 @@
 #include "engine/project/lifecycle/project_lifecycle.h"
 #include "engine/project/model/interfaces/measurement_control.h"
 #include "engine/project/model/interfaces/project_views.h"
+#include "engine/project/model/interfaces/status_window.h"
 #include "engine/project/model/open_projects.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/project_locks.h"
@@ -98,7 +99,7 @@ void RefreshStatusWindow(CProject& project, bool forced, TimeValue now)
     if (!forced && !(views.blinkRequested && std::fabs(now - views.lastStatusRefresh) >= BlinkSeconds))
         return;
     views.lastStatusRefresh = now;
-    Connected<ProjectViews>().UpdateStatusWindowAlarms(project, forced);
+    Connected<StatusWindow>().UpdateStatusWindowAlarms(project, forced);
 }
 
 void ServeStartAndStop(CProject& project)
@@ -133,9 +134,9 @@ void FinishMeasurement(CProject& project)
 
     const bool isServiceClient = IsServiceClient();
     if (isServiceClient)
-        Connected<ProjectViews>().RemoveStatusBarLinks(project, true);
+        Connected<StatusWindow>().RemoveStatusBarLinks(project, true);
     else
-        Connected<ProjectViews>().ResetStatusWindowItems(project);
+        Connected<StatusWindow>().ResetStatusWindowItems(project);
     if (!isServiceClient && !IsServiceMode())
         BeepDefault();
     Connected<ScriptHost>().CallScriptEvent(project, ScriptEvent::StopMeasurement, {.waitForScripts = true});
@@ -344,7 +345,7 @@ void ProcessFileFlags(CProject& project)
     if (jobs.Take(ProjectJob::SendLimitsToDevices))
         SendVariableLimitsToDevices(project);
 
-    views.RedrawWaitingTrend(project);
+    RepaintNextView(project);
     MakeNextElectronicRecord(project);
     ImportNextGapProject(project, now);
     if (project.HasRecordedData())

@@ -40,5 +40,5 @@ public:
     virtual void Redraw() = 0;
 };
 
-/// What `ProjectViews::UpdateStatusWindowAlarms` does once it has found the page. Unacknowledged alarms blink.
+/// What `StatusWindow::UpdateStatusWindowAlarms` does once it has found the page. Unacknowledged alarms blink.
 void UpdateStatusWindowAlarms(CProject& project, StatusWindowPage& page);

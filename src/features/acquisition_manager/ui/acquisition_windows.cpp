@@ -3,11 +3,13 @@
 #include "common/connector.h"
 #include "common/system/program_state.h"
 #include "engine/acquisition/engine/engine_views.h"
+#include "engine/acquisition/manager/manager_dialogs.h"
 #include "engine/acquisition/manager/manager_windows.h"
 #include "engine/acquisition/manager/start_summary.h"
 #include "engine/acquisition/messages/message_log.h"
 #include "engine/project/model/channels/project_channels.h"
 #include "engine/project/model/interfaces/project_views.h"
+#include "engine/project/model/interfaces/status_window.h"
 #include "engine/project/model/project.h"
 #include "engine/project/runtime/start_checks.h"
 #include "features/acquisition_manager/ui/manager_window.h"
@@ -16,7 +18,6 @@
 #include "toolkit/frames/mdi_client.h"
 #include "toolkit/frames/mdi_frame.h"
 #include "toolkit/frames/window_registry.h"
-#include "workbench/main/manager_dialogs.h"
 
 namespace {
 
@@ -26,7 +27,7 @@ public:
     {
         if (IsServiceMode())
             return StartWindows{};
-        const bool windowsAllowed = !Connected<DAManagerWindows>().IsStatusBarMode(project);
+        const bool windowsAllowed = !Connected<StatusWindow>().IsStatusBarMode(project);
         const bool layout = project.settings.onlineLayout.enabled;
         const auto canOpen = [&](WindowKind kind) { return windowsAllowed && TheWindowRegistry().IsRegistered(kind); };
         const auto proposed = [&](WindowKind kind) {

@@ -3,6 +3,7 @@
 #include "features/batch/session/batch_manager.h"
 #include "common/system/program_state.h"
 #include "engine/acquisition/manager/unattended_start.h"
+#include "engine/project/model/interfaces/project_explorer.h"
 
 #include "common/busy.h"
 #include "common/connector.h"
@@ -214,7 +215,7 @@ void BatchManager::CloseUnitProjects()
     m_unitsToResume.clear();
     m_autostartText.clear();
     RemoveFile(GetProgramPath(ProgramPath::BatchAutostartList));
-    Connected<ProjectViews>().RefreshProjectList();
+    Connected<ProjectExplorer>().RefreshTree();
 }
 
 bool BatchManager::OpenUnitProject(int unit, const QString& path)
@@ -263,7 +264,7 @@ bool BatchManager::SetUnitProject(CProject& project, int unit, bool refreshWindo
         return false;
     // It was listed as an ordinary project when it was opened.
     if (!project.batch.linked && !project.IsRemoteView())
-        Connected<ProjectViews>().RemoveFromProjectList(project);
+        Connected<ProjectExplorer>().RemoveProjectNode(project.settings.guid);
     project.batch = {
         .linked = true, .unitIndex = unit, .unitName = UnitName(unit), .batchName = RunningBatchName(unit)};
     ChangeUnit(unit, [&](BatchUnitInfo& info) {
@@ -276,7 +277,7 @@ bool BatchManager::SetUnitProject(CProject& project, int unit, bool refreshWindo
     });
     if (refreshWindow)
         UpdateUnit(unit);
-    Connected<ProjectViews>().RefreshProjectList();
+    Connected<ProjectExplorer>().RefreshTree();
     return true;
 }
 

@@ -10,7 +10,7 @@
 #include "drivers/opc/texts.h"
 #include "drivers/ui/driver_dialog_list.h"
 #include "drivers/w750/w750_driver.h"
-#include "engine/acquisition/manager/manager_windows.h"
+#include "engine/acquisition/manager/service_status.h"
 #include "engine/devices/connection/communication_test.h"
 #include "engine/devices/table/device_type_rules.h"
 #include "engine/devices/table/device_types.h"
@@ -117,15 +117,10 @@ void AddFromCatalogue()
     RefreshWindow();
 }
 
-/// It may have begun a measurement since the window was last refreshed.
-void AskServiceForDevicesInUse()
-{
-    Connected<DAManagerWindows>().SyncDeviceStatusFromService();
-}
-
 void OpenDeviceSettings(int index)
 {
-    AskServiceForDevicesInUse();
+    // The service may have begun a measurement since the window was last refreshed.
+    SyncDeviceStatusFromService();
     if (CheckNoConfigurationOpen() && CheckUserRight(Right::HandleDevices) && !IsCameraBeingEdited())
         EditDeviceSettings(index);
     RefreshWindow();
@@ -137,7 +132,7 @@ void RemoveSelectedDevices(const std::vector<int>& selected)
     if (!CheckNoConfigurationOpen() || IsCameraBeingEdited())
         return;
     const auto areFree = [&selected] {
-        AskServiceForDevicesInUse();
+        SyncDeviceStatusFromService();
         const bool free = std::ranges::min(selected) >= FirstRemovableDevice();
         if (!free)
             ShowMessage(text::DeviceInUse);
@@ -327,7 +322,7 @@ std::unique_ptr<MDIFrame> MakeWindow(const WindowRequest&)
 
 MDIFrame* OpenDeviceManager(std::optional<QRect> placement)
 {
-    Connected<DAManagerWindows>().SyncDeviceStatusFromService();
+    SyncDeviceStatusFromService();
     const Rect last = LastSettings()->deviceManagerWindow;
     return OpenWindow({.kind = WindowKind::DeviceManager,
                        .placement = placement.value_or((last.IsEmpty() ? DefaultWindowRect : last).ToQRect())},

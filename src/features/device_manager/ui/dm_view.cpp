@@ -5,7 +5,7 @@
 #include "drivers/kit/texts.h"
 #include "drivers/opc_da/opc_da_settings.h"
 #include "drivers/opc_ua/opc_ua_settings.h"
-#include "engine/acquisition/manager/manager_windows.h"
+#include "engine/acquisition/manager/service_status.h"
 #include "engine/devices/table/device_table.h"
 #include "engine/devices/table/device_type_rules.h"
 #include "engine/project/runtime/texts.h"
@@ -106,8 +106,7 @@ DMView::DMView()
     ShowDetails(LastSettings()->deviceManagerDisplayMode != 0);
     connect(&m_lampTimer, &QTimer::timeout, this, [this] { RefreshStatusIcons(); });
     m_lampTimer.start(5s);
-    connect(&m_serviceTimer, &QTimer::timeout, this,
-            [] { Connected<DAManagerWindows>().SyncDeviceStatusFromService(); });
+    connect(&m_serviceTimer, &QTimer::timeout, this, [] { SyncDeviceStatusFromService(); });
     m_serviceTimer.start(60s);
 }
 

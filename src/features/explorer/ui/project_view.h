@@ -1,9 +1,9 @@
 #pragma once
 
+#include "engine/project/model/interfaces/project_explorer.h"
 #include "engine/settings/explorer/project_tree_settings.h"
 #include "engine/settings/program/base_config_info.h"
 #include "features/explorer/ui/server_trees.h"
-#include "workbench/main/project_explorer.h"
 
 #include <QDockWidget>
 #include <QTimer>

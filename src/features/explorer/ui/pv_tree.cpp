@@ -13,6 +13,7 @@
 #include "engine/hooks/remote_commands.h"
 #include "engine/project/dataops/data_operations.h"
 #include "engine/project/lifecycle/project_lookup.h"
+#include "engine/project/model/interfaces/project_explorer.h"
 #include "engine/project/model/interfaces/project_views.h"
 #include "engine/project/model/project.h"
 #include "engine/project/queues/command_queue.h"
@@ -25,7 +26,6 @@
 #include "toolkit/menus/command_registry.h"
 #include "toolkit/menus/popup_menu.h"
 #include "workbench/main/command_lock.h"
-#include "workbench/main/project_explorer.h"
 #include "workbench/main/readiness.h"
 #include "workbench/texts.h"
 

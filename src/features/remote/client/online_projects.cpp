@@ -30,6 +30,7 @@
 #include "engine/project/lifecycle/project_lookup.h"
 #include "engine/project/math/math_preparation.h"
 #include "engine/project/model/channels/channel_renumbering.h"
+#include "engine/project/model/interfaces/project_explorer.h"
 #include "engine/project/model/interfaces/project_views.h"
 #include "engine/project/model/interfaces/window_layouts.h"
 #include "engine/project/model/open_projects.h"
@@ -235,7 +236,7 @@ std::shared_ptr<CProject> OpenView(ZClient& client, int connection, const ZServP
         if (other->IsRemoteView())
             windows.UpdateAllViews(*other, ProjectViewHint::TitleChanged);
     }
-    windows.RefreshProjectList();
+    Connected<ProjectExplorer>().RefreshTree();
     windows.OpenBaseWindow(*view);
     windows.RemoveRecentFile(path);
     if (load.audited)
@@ -411,7 +412,7 @@ void OnServerProjectLost(ZClient& client, const QUuid& guid, std::optional<int> 
     CloseProject(*view);
     if (reopenOn)
         client.ReopenLater(*reopenOn, serverGuid);
-    Connected<ProjectViews>().RefreshProjectList();
+    Connected<ProjectExplorer>().RefreshTree();
     Connected<ProjectViews>().ScheduleControlBarUpdate(0);
 }
 

@@ -10,6 +10,7 @@
 #include "common/time/clock.h"
 #include "common/time/waits.h"
 #include "engine/hooks/batch_session.h"
+#include "engine/project/model/interfaces/project_explorer.h"
 #include "engine/project/model/interfaces/project_views.h"
 #include "engine/project/model/interfaces/window_layouts.h"
 #include "engine/project/model/open_projects.h"
@@ -253,7 +254,7 @@ std::optional<QString> ZClient::Adopt(int connection, const Attempt& attempt)
         Tell(connection, ZSERV_MSG_SET_ALARM_TRANSMISSION, {.value = true});
     }
     ++m_alarmVersion;
-    Connected<ProjectViews>().RefreshProjectList();
+    Connected<ProjectExplorer>().RefreshTree();
     return std::nullopt;
 }
 

@@ -4,6 +4,7 @@
 #include "common/system/program_state.h"
 #include "engine/devices/device_hooks.h"
 #include "engine/project/lifecycle/project_lookup.h"
+#include "engine/project/model/interfaces/status_window.h"
 #include "engine/project/model/open_projects.h"
 #include "engine/project/model/project.h"
 #include "engine/project/queues/command_queue.h"
@@ -22,7 +23,10 @@
 
 namespace {
 
-class ProcessScreens : public DockingBars, public DigitalOutputWatchers, public ToolBarScriptDialog {
+class ProcessScreens : public DockingBars,
+                       public StatusWindow,
+                       public DigitalOutputWatchers,
+                       public ToolBarScriptDialog {
 public:
     explicit ProcessScreens(QMainWindow& mainFrame) : m_bar(mainFrame), m_editor(mainFrame, m_bar, m_pages)
     {
@@ -94,6 +98,7 @@ private:
     ScreenEditor m_editor;
     std::atomic<bool> m_outputsChanged = false;
     Connection<DockingBars> m_bars{*this};
+    Connection<StatusWindow> m_statusWindow{*this};
     Connection<DigitalOutputWatchers> m_watchers{*this};
     Connection<ToolBarScriptDialog> m_scriptDialog{*this};
 };

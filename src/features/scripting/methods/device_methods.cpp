@@ -5,7 +5,7 @@
 #include "common/strings/hex_text.h"
 #include "common/strings/stored_text.h"
 #include "common/system/program_state.h"
-#include "engine/acquisition/manager/manager_windows.h"
+#include "engine/acquisition/manager/service_status.h"
 #include "engine/devices/commands/command_processor.h"
 #include "engine/devices/commands/device_command_block.h"
 #include "engine/devices/connection/device_io.h"
@@ -129,7 +129,7 @@ int GetDeviceStatus(ScriptDevice device)
     constexpr int Idle = 0;
     constexpr int Suspended = 2;
     constexpr int Running = 3;
-    Connected<DAManagerWindows>().SyncDeviceStatusFromService();
+    SyncDeviceStatusFromService();
     return !IsDeviceInUse(device.index) ? Idle : IsDeviceSuspended(device.index) ? Suspended : Running;
 }
 
@@ -156,7 +156,7 @@ bool DeviceConfiguration(ScriptDevice device, const QString& text, int value)
     if (!IsServiceClient())
         return TextCommand<DEV_CMD_DEVICE_CONFIGURATION>(device, text, value);
     // Only the service can set up the instrument that it measures with.
-    Connected<DAManagerWindows>().SyncDeviceStatusFromService();
+    SyncDeviceStatusFromService();
     return IsDeviceInUse(device.index) ? Connected<RemoteClient>().ZClientSendMessage(
                                              LocalServiceConnection, ConfigureDeviceMessage,
                                              {.value = device.index, .extra = value, .text = ToStoredText(text)})

@@ -5,7 +5,7 @@
 #include "drivers/kit/management/device_editing.h"
 #include "engine/acquisition/alarms/online_alarms.h"
 #include "engine/acquisition/manager/da_manager.h"
-#include "engine/acquisition/manager/manager_windows.h"
+#include "engine/acquisition/manager/manager_dialogs.h"
 #include "engine/acquisition/manager/reference_result.h"
 #include "engine/acquisition/messages/message_log.h"
 #include "engine/devices/config/device_gap_file.h"
@@ -218,7 +218,7 @@ TEST_F(Acquisition, ATestMeasurementThatFailsTakesNoStartItsRecording)
     EXPECT_GT(recorded, 0u);
 
     /// A client asks for a test while the user still chooses the windows for his start.
-    struct OpenDialog : DAManagerWindows {
+    struct OpenDialog : ManagerDialogs {
         explicit OpenDialog(std::function<void()> work) : meanwhile(std::move(work)) {}
         std::optional<StartWindows> AskStartWindows(CProject&) override
         {
@@ -226,7 +226,7 @@ TEST_F(Acquisition, ATestMeasurementThatFailsTakesNoStartItsRecording)
             return StartWindows{};
         }
         std::function<void()> meanwhile;
-        Connection<DAManagerWindows> connection{*this};
+        Connection<ManagerDialogs> connection{*this};
     } dialog(failTest);
     ASSERT_EQ(TheDAManager().Start({.project = project.get(), .windows = StartWindowOption::Ask}),
               StartResult::Started);
@@ -237,12 +237,12 @@ TEST_F(Acquisition, ATestMeasurementThatFailsTakesNoStartItsRecording)
 
 TEST_F(Acquisition, ARecordingThatBeginsWhileTheUserChoosesTheActionsOfATestGoesOn)
 {
-    struct OpenDialog : DAManagerWindows {
+    struct OpenDialog : ManagerDialogs {
         bool SelectTestActions(CProject& project) override
         {
             return TheDAManager().Start({.project = &project}) == StartResult::Started;
         }
-        Connection<DAManagerWindows> connection{*this};
+        Connection<ManagerDialogs> connection{*this};
     } dialog;
     EXPECT_FALSE(TheDAManager().StartTestMeasurement(*project, false));
     Scan({1, 2, 3});

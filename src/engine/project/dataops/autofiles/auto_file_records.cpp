@@ -22,6 +22,7 @@
 #include "engine/project/file/project_file.h"
 #include "engine/project/file/recording_lock.h"
 #include "engine/project/lifecycle/project_lifecycle.h"
+#include "engine/project/model/interfaces/project_explorer.h"
 #include "engine/project/model/interfaces/project_views.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/project_locks.h"
@@ -157,7 +158,7 @@ bool DeleteAutoFileRecords(CProject& project, const std::vector<AFInfo>& records
     ForgetRecordedPositions(project);
     UpdateDataFileInfo(project);
     Connected<ProjectViews>().UpdateAllViews(project, ProjectViewHint::DataChanged);
-    Connected<ProjectViews>().RefreshProjectList();
+    Connected<ProjectExplorer>().RefreshTree();
     return deleted;
 }
 

@@ -23,8 +23,6 @@ public:
     virtual void UpdateViewsOfKind(CProject&, WindowKind, ProjectViewHint) {}
     /// Of the main window and of the project's configuration window.
     virtual void RefreshTitles(CProject&) {}
-    /// Lets the next trend that waits for its turn draw.
-    virtual void RedrawWaitingTrend(CProject&) {}
 
     // Questions
     virtual int CountViews(const CProject&) { return 0; }
@@ -51,22 +49,7 @@ public:
     /// The project itself closes: base and configuration window too.
     virtual void CloseAllViews(CProject&) {}
 
-    // Window layouts (the ".pwm" file)
-    virtual void LoadWindowLayouts(CProject&) {}
-    virtual bool SaveWindowLayouts(CProject&, const QString& /*path*/) { return false; }
-
-    // The status window bar
-    virtual void OpenStatusBarLinks(CProject&) {}
-    virtual void RemoveStatusBarLinks(CProject&, bool /*closeBar*/) {}
-    /// Unless forced, only while the project's own page is shown.
-    virtual void UpdateStatusWindowAlarms(CProject&, bool /*forced*/) {}
-    /// The measurement has ended: the page's videos stop.
-    virtual void ResetStatusWindowItems(CProject&) {}
-
     // The main window
-    virtual void RefreshProjectList() {}
-    virtual void RemoveFromProjectList(const CProject&) {}
-    virtual void UpdateExtrasMenu() {}
     virtual void AddRecentFile(const QString& /*path*/) {}
     virtual void RemoveRecentFile(const QString& /*path*/) {}
     /// The program is ending.

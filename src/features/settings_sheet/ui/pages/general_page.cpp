@@ -9,6 +9,7 @@
 #include "engine/acquisition/watchdog/watchdog.h"
 #include "engine/devices/config/device_config_file.h"
 #include "engine/hooks/external_control.h"
+#include "engine/project/model/interfaces/project_explorer.h"
 #include "engine/project/model/interfaces/window_layouts.h"
 #include "engine/project/runtime/runtime_support.h"
 #include "engine/settings/files/file_selection.h"
@@ -22,7 +23,6 @@
 #include "features/settings_sheet/ui/texts.h"
 #include "workbench/dialogs/settings_controls.h"
 #include "workbench/dialogs/small_dialogs.h"
-#include "workbench/main/project_explorer.h"
 
 namespace {
 

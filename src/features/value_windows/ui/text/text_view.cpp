@@ -5,7 +5,7 @@
 #include "common/system/manual.h"
 #include "common/texts.h"
 #include "engine/acquisition/manager/da_manager.h"
-#include "engine/acquisition/manager/manager_windows.h"
+#include "engine/acquisition/manager/service_status.h"
 #include "engine/hooks/batch_session.h"
 #include "engine/hooks/remote_client.h"
 #include "engine/hooks/remote_server.h"
@@ -47,7 +47,7 @@ void EndTrialMeasurement(CProject& project)
         project.run.kind.Clear(RunKind::Test);
         if (isUnit)
             session.UpdateUnit(project.batch.unitIndex);
-        Connected<DAManagerWindows>().SyncDeviceStatusFromService();
+        SyncDeviceStatusFromService();
     } else if (project.IsMeasuring() && isUnit) {
         session.StopBatch(project.batch.unitIndex, BatchTrigger::User);
     } else if (project.IsMeasuring()) {

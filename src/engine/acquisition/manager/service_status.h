@@ -13,6 +13,9 @@ enum class ServiceState : int {
     Refresh = 1000,
 };
 
+/// Whether a message goes with it.
+bool HasMessageLine(ServiceState state);
+
 /// A name for something that exists once for each working folder.
 QString NameForWorkFolder(const QString& purpose);
 
@@ -46,9 +49,5 @@ bool IsServiceConnectionOpen();
 /// As this working folder's service has published it, 0 without one. Any thread.
 int ReadServicePort();
 ServiceStatus ReadServiceStatus();
-/// Once a second while this instance is the service's companion: connects to it and shows its state.
-void SyncWithService();
 /// In the companion: copies the service's status word of every device into the device table, or 0 without a service.
 void SyncDeviceStatusFromService();
-/// Makes this instance the companion: the service measures and serves, and this one only configures.
-void EnterServiceConfigurationMode();
