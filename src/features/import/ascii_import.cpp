@@ -22,6 +22,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <map>
 
 namespace {
 
@@ -73,6 +74,13 @@ bool LooksLikeScan(QByteArrayView line)
     return !line.isEmpty() && IsAsciiDigit(line.front());
 }
 
+/// Alike for the lines of a table, also where one of them cannot be read.
+std::pair<char, qsizetype> ShapeOf(QByteArrayView line, char delimiter)
+{
+    const char* const end = std::ranges::find_if_not(line, [](char each) { return IsAsciiDigit(each); });
+    return {end == line.end() ? '\0' : *end, std::ranges::count(line, delimiter)};
+}
+
 /// Reads one file into a project.
 class AsciiReader {
 public:
@@ -87,10 +95,12 @@ public:
     /// Null on failure; `failure` is then what to tell the user, if anything.
     std::shared_ptr<CProject> Read(std::optional<Text>& failure)
     {
+        const std::int64_t fileStart = m_lines.Position();
         for (int line = 0; line < m_settings.headerLines && m_lines.Next(); ++line) {
         }
         std::int64_t dataStart = m_lines.Position();
-        m_exported = FindExportedRows(m_lines, m_settings);
+        m_lines.Seek(fileStart);
+        m_exported = FindExportedRows(m_lines, m_settings, dataStart);
         if (m_exported)
             dataStart = m_exported->position;
         m_lines.Seek(dataStart);
@@ -134,14 +144,13 @@ private:
             if (result != ImportLineParser::Result::Fields || !HasValueText(parser->Fields()))
                 continue;
             const int fields = static_cast<int>(parser->Fields().size());
-            const bool endsEmpty = fields > 1 && parser->Fields().back().trimmed().isEmpty();
             const int count = m_exported ? fields : CountChannels(parser->Fields());
-            return endsEmpty && IsLastFieldUsed(*parser, fields) ? fields : count;
+            return count < fields && IsLastFieldUsed(*parser, fields) ? fields : count;
         }
         return 0;
     }
 
-    /// A delimiter at the end of the first line may close that line, or stand before a value that is missing there.
+    /// What ends the first line without a number may be a remark, or a value that is missing there.
     bool IsLastFieldUsed(ImportLineParser& parser, int fields)
     {
         constexpr int ExaminedLines = 1000;
@@ -178,9 +187,11 @@ private:
             if (result == ImportLineParser::Result::NoStartChar)
                 return false;
             if (result == ImportLineParser::Result::NoScan || parser->Fields().size() < m_cells.size()) {
-                m_unreadLines += m_target.ScanCount() > 0 && LooksLikeScan(*line);
+                NoteUnreadLine(*line);
                 continue;
             }
+            if (m_target.ScanCount() == 0)
+                m_unreadLines += m_earlyLines[ShapeOf(*line, static_cast<char>(m_settings.delimiter))];
             if (!AddScan(HasTimes() ? parser->Time() : m_start + index * LineInterval(), parser->Fields()))
                 return false;
         }
@@ -189,6 +200,17 @@ private:
         if (m_unreadLines > 0)
             WriteLogLine(Format("%s: %d lines with values cannot be read whole", m_path, m_unreadLines));
         return !m_lines.HasFailed();
+    }
+
+    void NoteUnreadLine(QByteArrayView line)
+    {
+        if (!LooksLikeScan(line))
+            return;
+        // Before the first scan, it may be a heading.
+        if (m_target.ScanCount() > 0)
+            ++m_unreadLines;
+        else
+            ++m_earlyLines[ShapeOf(line, static_cast<char>(m_settings.delimiter))];
     }
 
     bool AddScan(TimeValue time, std::span<const QByteArrayView> fields)
@@ -228,6 +250,7 @@ private:
     std::optional<ExportedRows> m_exported;
     std::vector<ScanChannelInfo> m_cells;
     int m_unreadLines = 0;
+    std::map<std::pair<char, qsizetype>, int> m_earlyLines;
     bool m_intervalKnown = false;
 };
 

@@ -3,7 +3,11 @@
 #include "common/strings/characters.h"
 #include "engine/project/import/text_lines.h"
 
+#include <QDate>
+
 #include <algorithm>
+#include <numeric>
+#include <utility>
 
 namespace {
 
@@ -69,18 +73,42 @@ bool TakeTimeField(QByteArrayView& line, TimeFieldKind kind, int skip, TimeField
     return true;
 }
 
-/// Takes the fraction behind the seconds, and returns how much of the skip after them is left.
-int TakeFraction(QByteArrayView& line, char delimiter, int skip, TimeFields& time)
+/// Takes the fraction of the seconds, and "AM" or "PM". Returns how many characters that were.
+qsizetype TakeRestOfClock(QByteArrayView& line, char delimiter, bool hasSeconds, TimeFields& time)
 {
+    constexpr int Noon = 12;
+    constexpr qsizetype MarkSize = 2;
+    const qsizetype length = line.size();
     time.fraction = 0;
-    if (line.isEmpty() || line.front() == delimiter || (line.front() != '.' && line.front() != ','))
-        return skip;
-    const qsizetype digits = CountDigits(line.sliced(1));
-    if (digits == 0)
-        return skip;
-    time.fraction = ("0." + line.sliced(1, digits).toByteArray()).toDouble();
-    line = line.sliced(1 + digits);
-    return std::max(skip - 1 - static_cast<int>(digits), std::min(skip, 1));
+    if (hasSeconds && !line.startsWith(delimiter) && (line.startsWith('.') || line.startsWith(','))) {
+        if (const qsizetype digits = CountDigits(line.sliced(1)); digits > 0) {
+            time.fraction = ("0." + line.sliced(1, digits).toByteArray()).toDouble();
+            line = line.sliced(1 + digits);
+        }
+    }
+    const QByteArrayView rest = line.sliced(line.startsWith(' '));
+    const QByteArray mark = rest.first(std::min(rest.size(), MarkSize)).toByteArray().toUpper();
+    const bool isMarked = (mark == "AM" || mark == "PM") && (rest.size() == MarkSize || !IsAsciiLetterOrDigit(rest[2]));
+    if (isMarked && time.hour <= Noon) {
+        time.hour = time.hour % Noon + (mark == "PM" ? Noon : 0);
+        line = rest.sliced(MarkSize);
+    }
+    return length - line.size();
+}
+
+/// How many characters stand before the values. The skip may or may not have counted what was `taken` with the time,
+/// and a wrong one must not cut the first value.
+qsizetype FindValues(QByteArrayView line, qsizetype skip, qsizetype taken, char delimiter)
+{
+    for (const qsizetype count : {skip - taken, skip}) {
+        if (count > 0 && count <= line.size() && (line[count - 1] == delimiter || line[count - 1] == ' '))
+            return count;
+    }
+    if (skip == 0)
+        return 0;
+    const auto isOfNumber = [delimiter](char each) { return IsAsciiDigit(each) || each == '.' || each == delimiter; };
+    const bool cuts = skip >= line.size() || (IsAsciiDigit(line[skip - 1]) && isOfNumber(line[skip]));
+    return taken == 0 && !cuts ? skip : 1;
 }
 
 /// Behind the quotes with which the field may begin.
@@ -124,6 +152,13 @@ QByteArrayView WithoutReturn(QByteArrayView line)
     return line.endsWith('\r') ? line.chopped(1) : line;
 }
 
+bool IsOnCalendar(const TimeFields& time)
+{
+    const int seconds = time.hour * SecondsPerHour + time.minute * SecondsPerMinute + time.second;
+    return QDate::isValid(time.year, time.month, time.day) && time.minute < SecondsPerMinute &&
+           time.second <= SecondsPerMinute && seconds <= SecondsPerDay && MakeTimeValue(time) != InvalidTimeValue;
+}
+
 AsciiLineParser::AsciiLineParser(const AsciiImportSettings& settings) : m_settings(settings)
 {
     for (int field = 0; field < AsciiImportSettings::TimeFieldCount; ++field) {
@@ -153,32 +188,59 @@ ImportLineParser::Result AsciiLineParser::Parse(QByteArrayView line)
 
 bool AsciiLineParser::TakeTime(QByteArrayView& line)
 {
+    const char delimiter = static_cast<char>(m_settings.delimiter);
     TimeFields time = m_time;
     bool found = false;
     bool isQuoted = false;
-    for (int field = 0; field < AsciiImportSettings::TimeFieldCount; ++field) {
+    qsizetype taken = 0;
+    char separator = 0;       // in front of the field
+    char formerSeparator = 0; // in front of the one before
+    for (int field = 0; field <= m_lastTimeField; ++field) {
         const TimeFieldKind kind = m_settings.fieldKinds[field];
-        int skip = m_settings.fieldSkips[field];
+        const bool isSecond = kind == TimeFieldKind::Second;
+        if (isSecond && separator == delimiter && formerSeparator != delimiter &&
+            m_settings.fieldKinds[field - 1] == TimeFieldKind::Minute) {
+            // In "15:00;21.5" the values begin here.
+            time.second = 0;
+            time.fraction = 0;
+            return field == m_lastTimeField && Accept(time);
+        }
+        taken = 0;
         if (kind != TimeFieldKind::Unused) {
             // Quotes that the settings do not skip.
             if (line.startsWith('"')) {
                 line = line.sliced(1);
                 isQuoted = true;
             }
-            if (!TakeTimeField(line, kind, skip, time, found))
+            if (!TakeTimeField(line, kind, m_settings.fieldSkips[field], time, found))
                 return false;
-            if (kind == TimeFieldKind::Second && field == m_lastTimeField)
-                skip = TakeFraction(line, static_cast<char>(m_settings.delimiter), skip, time);
+            if (isSecond || kind == TimeFieldKind::Minute)
+                taken = TakeRestOfClock(line, delimiter, isSecond, time);
             if (isQuoted && line.startsWith('"')) {
                 line = line.sliced(1);
                 isQuoted = false;
             }
         }
+        if (field == m_lastTimeField)
+            break;
+        const qsizetype counted = m_settings.fieldSkips[field];
+        const qsizetype skip = std::max(counted - taken, std::min<qsizetype>(counted, 1));
         if (line.size() < skip)
             return false;
+        formerSeparator = std::exchange(separator, skip > 0 ? line[skip - 1] : '\0');
         line = line.sliced(skip);
     }
-    if (found != (m_lastTimeField >= 0) || MakeTimeValue(time) == InvalidTimeValue)
+    const auto skips = std::span(m_settings.fieldSkips).subspan(std::max(m_lastTimeField, 0));
+    const qsizetype skip = FindValues(line, std::accumulate(skips.begin(), skips.end(), qsizetype{}), taken, delimiter);
+    if (skip > line.size() || (m_lastTimeField >= 0 && !(found && Accept(time))))
+        return false;
+    line = line.sliced(skip);
+    return true;
+}
+
+bool AsciiLineParser::Accept(const TimeFields& time)
+{
+    if (!IsOnCalendar(time))
         return false;
     m_time = time;
     return true;

@@ -18,6 +18,9 @@ bool IsQuotedField(QByteArrayView field);
 /// Without the carriage return at its end.
 QByteArrayView WithoutReturn(QByteArrayView line);
 
+/// False where parts of it carry over, such as month 29.
+bool IsOnCalendar(const TimeFields& time);
+
 class ImportLineParser {
 public:
     enum class Result {
@@ -51,6 +54,7 @@ public:
 
 private:
     bool TakeTime(QByteArrayView& line);
+    bool Accept(const TimeFields& time);
 
     const AsciiImportSettings& m_settings;
     int m_lastTimeField = -1;

@@ -58,15 +58,26 @@ bool IsClock(const Parts& parts, std::size_t first = 0)
                                [](const Part& part) { return part.digits == 2; });
 }
 
-DateOrder OrderOf(const Parts& date)
+/// Nothing when only the writer knows it.
+std::optional<DateOrder> OrderOf(const Parts& date)
 {
     if (date[0].digits > 2)
         return DateOrder::YearMonthDay;
     if (date[0].value > MonthsPerYear)
         return DateOrder::DayMonthYear;
-    if (date[1].value > MonthsPerYear || TheLocaleSettings().dateOrder == DateOrder::MonthDayYear)
-        return DateOrder::MonthDayYear;
-    return DateOrder::DayMonthYear;
+    return date[1].value > MonthsPerYear ? std::optional(DateOrder::MonthDayYear) : std::nullopt;
+}
+
+/// The program writes dates as its user does. Those of others are as the settings say.
+DateOrder UsualOrder(QByteArrayView cell, const AsciiImportSettings& settings)
+{
+    const LocaleSettings& locale = TheLocaleSettings();
+    if (cell.contains(locale.dateSeparator) && locale.dateOrder != DateOrder::YearMonthDay)
+        return locale.dateOrder;
+    const auto& kinds = settings.fieldKinds;
+    const bool isMonthFirst =
+        std::ranges::find(kinds, TimeFieldKind::Month) < std::ranges::find(kinds, TimeFieldKind::Day);
+    return isMonthFirst ? DateOrder::MonthDayYear : DateOrder::DayMonthYear;
 }
 
 double FractionOf(const Part& part)
@@ -110,7 +121,6 @@ std::optional<ExportedRows> RecogniseIndex(Cells cells)
     if (!isQuoted)
         return std::nullopt;
     if (BeginsWithDate(first)) {
-        rows.dateOrder = OrderOf(first);
         if (IsClock(first, DateParts))
             return rows;
         rows.timeCells = 2;
@@ -123,13 +133,12 @@ std::optional<ExportedRows> RecogniseIndex(Cells cells)
     return isTime ? std::optional(rows) : std::nullopt;
 }
 
-/// By a row with a time.
-std::optional<ExportedRows> RecogniseRow(QByteArrayView line)
+/// Of a row with a time, whose cells it gives.
+std::optional<ExportedRows> RecogniseTime(QByteArrayView line, std::vector<QByteArrayView>& cells)
 {
     const qsizetype end = EndOfFirstCell(line);
     if (end <= 1 || end >= line.size() || !Separators.contains(line[end]))
         return std::nullopt;
-    std::vector<QByteArrayView> cells;
     SplitFields(line, line[end], cells);
     std::optional<ExportedRows> rows = RecogniseIndex(cells);
     if (!rows || std::ssize(cells) <= rows->timeCells)
@@ -137,12 +146,17 @@ std::optional<ExportedRows> RecogniseRow(QByteArrayView line)
     rows->separator = line[end];
     const QByteArrayView next = cells[rows->timeCells];
     rows->hasEvents = IsQuotedField(next) && !IsNumber(next);
-    // The program writes no number in quotes.
-    const bool hasValues = std::ssize(cells) > rows->LeadingCells() && !IsQuotedField(cells.back());
-    return hasValues && !IsQuotedField(cells[rows->LeadingCells()]) ? rows : std::nullopt;
+    return rows;
 }
 
-/// The lines before rows that have no time.
+/// The program writes no number in quotes.
+bool HasPlainValues(const ExportedRows& rows, Cells cells)
+{
+    return std::ssize(cells) > rows.LeadingCells() && !IsQuotedField(cells.back()) &&
+           !IsQuotedField(cells[rows.LeadingCells()]);
+}
+
+/// The lines before the rows, by which those without a time are known.
 class Headings {
 public:
     explicit Headings(const AsciiImportSettings& settings)
@@ -164,13 +178,20 @@ public:
             return false;
         m_separator = separator;
         // Only the program's own line of channel numbers begins like this.
-        m_found |= m_anyWillDo || (isIndented && PartsOf(cells.back()).size() == 1);
+        m_isOwn |= isIndented && PartsOf(cells.back()).size() == 1;
+        m_found = true;
+        m_names.resize(std::max(m_names.size(), m_cells.size()));
+        for (std::size_t cell = 0; cell < m_cells.size(); ++cell)
+            m_names[cell] = m_names[cell] || m_cells[cell].size() > EmptyCellSize;
         return true;
     }
 
-    std::optional<ExportedRows> RecogniseRow(QByteArrayView line)
+    /// The program names no column of events.
+    bool HasName(int column) const { return column < std::ssize(m_names) && m_names[column]; }
+
+    std::optional<ExportedRows> RecogniseRow(QByteArrayView line, bool isHeader)
     {
-        if (!m_found)
+        if (!m_isOwn && !(m_found && m_anyWillDo && !isHeader))
             return std::nullopt;
         SplitFields(line, m_separator, m_cells);
         const bool hasEvents = m_cells.size() > 2 && m_cells[0].isEmpty() && IsQuotedField(m_cells[1]);
@@ -181,11 +202,37 @@ public:
     }
 
 private:
+    static constexpr qsizetype EmptyCellSize = 2;
+
     char m_separator;
     const bool m_anyWillDo;
     bool m_found = false;
+    bool m_isOwn = false;
     std::vector<QByteArrayView> m_cells;
+    std::vector<bool> m_names;
 };
+
+/// Learns from the rows behind the first one what that cannot tell. False when they are another program's.
+bool ExamineRows(TextLines& lines, ExportedRows& rows, std::optional<DateOrder> order, DateOrder usualOrder)
+{
+    constexpr int ExaminedLines = 1000;
+    std::vector<QByteArrayView> cells;
+    for (int count = 0; count < ExaminedLines && (!order || rows.hasEvents); ++count) {
+        const std::optional<QByteArrayView> line = lines.Next();
+        if (!line)
+            break;
+        SplitFields(WithoutReturn(*line), rows.separator, cells);
+        if (std::ssize(cells) <= rows.LeadingCells())
+            continue;
+        // What stood there in the first row was a value that is missing.
+        if (rows.hasEvents && !IsQuotedField(cells[rows.timeCells]))
+            return false;
+        if (const Parts time = PartsOf(cells[0]); !order && time.size() >= DateParts)
+            order = OrderOf(time);
+    }
+    rows.dateOrder = order.value_or(usualOrder);
+    return true;
+}
 
 TimeFields FieldsOf(const Parts& parts, const ExportedRows& rows)
 {
@@ -209,30 +256,40 @@ TimeFields FieldsOf(const Parts& parts, const ExportedRows& rows)
 
 } // namespace
 
-std::optional<ExportedRows> FindExportedRows(TextLines& lines, const AsciiImportSettings& settings)
+std::optional<ExportedRows> FindExportedRows(TextLines& lines, const AsciiImportSettings& settings,
+                                             std::int64_t headerEnd)
 {
     if (settings.startChar != 0 || settings.lineSkip > 1)
         return std::nullopt;
     AsciiLineParser others(settings);
     Headings headings(settings);
+    std::vector<QByteArrayView> cells;
     bool hasEventList = false;
     for (std::int64_t position = lines.Position();; position = lines.Position()) {
         const std::optional<QByteArrayView> next = lines.Next();
         if (!next)
             return std::nullopt;
         const QByteArrayView line = WithoutReturn(*next);
-        std::optional<ExportedRows> rows = RecogniseRow(line);
         hasEventList |= line == "[Events:]";
-        if (!rows && !headings.Take(line)) {
-            rows = headings.RecogniseRow(line);
-            if (!rows && !hasEventList && others.Parse(line) == ImportLineParser::Result::Fields &&
-                std::ranges::any_of(others.Fields(), IsNumber))
+        if (std::optional<ExportedRows> rows = RecogniseTime(line, cells)) {
+            if (!HasPlainValues(*rows, cells) || (rows->hasEvents && headings.HasName(rows->timeCells)))
                 return std::nullopt;
+            rows->position = position;
+            const DateOrder usualOrder = UsualOrder(cells[0], settings);
+            const std::optional<DateOrder> order =
+                rows->index == Index::DateTime ? OrderOf(PartsOf(cells[0])) : std::optional(usualOrder);
+            return ExamineRows(lines, *rows, order, usualOrder) ? rows : std::nullopt;
         }
-        if (rows) {
+        if (headings.Take(line))
+            continue;
+        const bool isHeader = position < headerEnd;
+        if (std::optional<ExportedRows> rows = headings.RecogniseRow(line, isHeader)) {
             rows->position = position;
             return rows;
         }
+        if (!isHeader && !hasEventList && others.Parse(line) == ImportLineParser::Result::Fields &&
+            std::ranges::any_of(others.Fields(), IsNumber))
+            return std::nullopt;
     }
 }
 
@@ -257,9 +314,10 @@ ImportLineParser::Result ExportedRowParser::Parse(QByteArrayView line)
         std::ranges::copy(PartsOf(m_cells[1]), std::back_inserter(parts));
     if (!IsClock(parts, m_rows.index == Index::DateTime ? DateParts : 0))
         return Result::NoScan;
-    TimeValue time = MakeTimeValue(FieldsOf(parts, m_rows));
-    if (time == InvalidTimeValue)
+    const TimeFields fields = FieldsOf(parts, m_rows);
+    if (!IsOnCalendar(fields))
         return Result::NoScan;
+    TimeValue time = MakeTimeValue(fields);
     if (m_rows.index == Index::Time) {
         if (time + m_passedDays < m_time - HalfDay)
             m_passedDays += SecondsPerDay;

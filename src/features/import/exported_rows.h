@@ -24,9 +24,10 @@ struct ExportedRows {
     int LeadingCells() const { return timeCells + hasEvents; }
 };
 
-/// Looks for them from the next line on. Nothing when the file is another program's, or the settings skip what would
-/// tell.
-std::optional<ExportedRows> FindExportedRows(TextLines& lines, const AsciiImportSettings& settings);
+/// Looks for them from the next line on, also among those that the settings skip, up to `headerEnd`. Nothing when the
+/// file is another program's, or the settings skip what would tell.
+std::optional<ExportedRows> FindExportedRows(TextLines& lines, const AsciiImportSettings& settings,
+                                             std::int64_t headerEnd);
 
 class ExportedRowParser : public ImportLineParser {
 public:

@@ -135,8 +135,9 @@ TEST_F(Export, ComesBackByATextImportWhateverItsSettings)
         for (const ExportSettings& each : settings) {
             const QByteArray file = Exported(each);
             const QString back = TestPath("Back.pro");
-            ASSERT_TRUE(ImportAscii({AsciiImportSettings{.sampleRate = 0.25}, target, back, IMPORT_HIDDEN_PROJECT}))
-                << file.constData();
+            // What was set for another file does no harm.
+            const AsciiImportSettings others{.headerLines = each.items.number ? 3 : 0, .sampleRate = 0.25};
+            ASSERT_TRUE(ImportAscii({others, target, back, IMPORT_HIDDEN_PROJECT})) << file.constData();
             const DecodedFile data = DataFileDecoder({.channels = 2}).Decode(ReadTestFile(TestPath("Back.dat")));
             ASSERT_EQ(data.blocks.size(), 2u) << file.constData();
             EXPECT_NEAR(data.blocks[1].time - data.blocks[0].time, 0.25, 1e-5) << file.constData();

@@ -107,10 +107,33 @@ TEST_F(Import, TakesLinesApartByTheirLayout)
         {"24.12.24 13:05:09 1 2.5\n24.12.24 13:05:10   3   -4 C\n", {.delimiter = ' '}, 2, {"!0: 1 2.5", "1: 3 -4"}},
         {"24.12.24 13:05:09 12.5 m3/h;5%;1 234;0x10;7:30\n", {}, 5, {"!0: 12.5 5 E E E"}},
         {"24.12.2024 13:05:09.25;1.5\n\"24.12.2024\" \"13:05:10\";2\n", {}, 1, {"!0.25: 1.5", "1: 2"}},
-        {"12/24/2024 1:05:07 PM;1.5\n12/4/2024 9:05:07 AM;2.5\n",
+        {"12/24/2024 1:05:07 PM;1.5\n12/24/2024 12:05:09 AM;2.5\n",
          {.fieldKinds = {Month, Day, Year4, Hour, Minute, Second}, .fieldSkips = {1, 1, 1, 1, 1, 4}},
          1,
-         {"!-43202: 1.5", "-1.7424e+06: 2.5"}},
+         {"!-2: 1.5", "-46800: 2.5"}},
+        {"24.12.24 13:05;21.5;3\n24.12.24 13:06;22.5;4\n", {}, 2, {"!-9: 21.5 3", "51: 22.5 4"}},
+        {"24.12.24 13:05;21.5\n", {.fieldKinds = {Day, Month, Year2, Hour, Minute, Unused}}, 1, {"!-9: 21.5"}},
+        {"2024-12-24T13:05:09.25Z;1.5\n2024-12-24T13:05:10Z;2\n",
+         {.fieldKinds = {Year4, Month, Day, Hour, Minute, Second}, .fieldSkips = {1, 1, 1, 1, 1, 2}},
+         1,
+         {"!0.25: 1.5", "1: 2"}},
+        {"24.12.24 13:05:09.250;12.5\n24.12.24 13:05:10.5;13\n24.12.24 13:05:11 1;2\n",
+         {.fieldSkips = {1, 1, 1, 1, 1, 5}},
+         1,
+         {"!0.25: 12.5", "1.5: 13", "2: 1"}},
+        {"24.12.24 13:05:09;1;NAN\n24.12.24 13:05:10;2;3\n", {}, 2, {"!0: 1 E", "1: 2 3"}},
+        // Another program's quotes, with a first value that is missing.
+        {"\"Time\",\"T1\",\"T2\"\r\n\"12/04/2024 13:05:09\",\"NAN\",2\r\n\"12/04/2024 13:05:10\",3,4\r\n",
+         {.delimiter = ',',
+          .fieldKinds = {Month, Day, Year4, Hour, Minute, Second},
+          .lineSkip = 1,
+          .fieldSkips = {1, 1, 1, 1, 1, 2}},
+         2,
+         {"!-1.728e+06: E 2", "-1.728e+06: 3 4"}},
+        {"\"12/04/2024 13:05:09\";2\r\n",
+         {.fieldKinds = {Month, Day, Year4, Hour, Minute, Second}},
+         1,
+         {"!-1.728e+06: 2"}},
         {"\xEF\xBB\xBF"
          "24.12.24 13:05:09 1;2\n24.12.24 13:05:10 3;4\n",
          {},
@@ -150,6 +173,10 @@ TEST_F(Import, TimesOfOneDigitAreReadAndThoseOfAnotherFormAreNone)
     EXPECT_EQ(file.blocks[0].values[0], (DecodedValue{0, 1.5f}));
     EXPECT_EQ(file.blocks[1].time - file.blocks[0].time, 3600);
     EXPECT_FALSE(Ascii("2024-12-23 10:05:09 1;2\n"));
+    const QByteArray monthsFirst = "12/31/24 10:05:09 1\n01/01/25 10:05:09 2\n";
+    EXPECT_TRUE(Ascii(monthsFirst));
+    EXPECT_EQ(Scans(1).size(), 1) << "there is no month 31";
+    EXPECT_FALSE(Ascii(monthsFirst, {}, {IMPORT_HIDDEN_PROJECT, IMPORT_WHOLE_FILE}));
 }
 
 TEST_F(Import, TheDecimalCharacterIsPresetByTheFileElseByTheUsersHabit)
