@@ -52,20 +52,22 @@ void ADPoll::Load(const ADDeviceSettings& settings)
     m_startCommand = settings.prepareCommand;
     m_tags.SetTags(settings.tags);
     m_lines.clear();
+    int reply = 0;
     for (const ADCmdInfo& info : settings.commands) {
         if (m_receiveOnly || info.type == ADLineType::NoOperation)
             continue;
+        reply += info.type == ADLineType::Receive || info.type == ADLineType::ReadField;
         const bool sends = info.type == ADLineType::Send;
         QByteArray bytes = sends ? ADBuildCommand(info, m_device) : ADEndOfLine(info);
         if (sends && info.CallsLibrary())
             m_link.Library().Transform(ADEntry::DLLSendCmd, bytes, {m_link.Index()});
-        m_lines.push_back({info, bytes, ADValuePlace(info)});
+        m_lines.push_back({info, bytes, ADValuePlace(info), reply});
     }
     for (Line& line : m_lines) {
         ADValuePlace& place = line.place;
-        place.isFollowed = place.pattern.isEmpty() && std::ranges::any_of(m_lines, [&place](const Line& next) {
-                               return next.info.type == ADLineType::Evaluate && next.place.pattern.isEmpty() &&
-                                      next.place.number == place.number + place.length;
+        place.isFollowed = place.pattern.isEmpty() && std::ranges::any_of(m_lines, [&](const Line& next) {
+                               return next.info.type == ADLineType::Evaluate && next.reply == line.reply &&
+                                      next.place.pattern.isEmpty() && next.place.number == place.number + place.length;
                            });
     }
     m_asksSeveral = std::ranges::count(m_lines, ADLineType::Send, [](const Line& line) { return line.info.type; }) > 1;

@@ -36,6 +36,7 @@ private:
         ADCmdInfo info;
         QByteArray bytes; ///< To send, or those that end a reply.
         ADValuePlace place;
+        int reply; ///< The number of the one in which the value stands.
     };
 
     /// How far the scan has come.

@@ -73,8 +73,8 @@ bool IsBehindComma(QByteArrayView text, qsizetype start)
 }
 
 /// A number with a decimal point or `decimalComma` at the start of the text. Nothing when it goes on in `rest`, the
-/// text behind, or when a second decimal point or comma follows, as in a date or a list: it is then another number.
-/// Allocates nothing.
+/// text behind, or when a second decimal point or comma follows, as in a date or a list: it is then another number. So
+/// it is in "1'234" and "0x1F". Allocates nothing.
 std::optional<double> ReadDecimal(QByteArrayView text, bool decimalComma, QByteArrayView rest = {})
 {
     std::array<char, LongestTagValue + LongestRest> buffer;
@@ -86,10 +86,12 @@ std::optional<double> ReadDecimal(QByteArrayView text, bool decimalComma, QByteA
     const qsizetype length = end - buffer.data() - behind.size();
     if (!number || length > text.size())
         return std::nullopt;
+    if (*number == 0 && (behind.startsWith('x') || behind.startsWith('X')))
+        return std::nullopt;
     if (behind.size() < 2 || !IsDigit(behind[1]))
         return number;
     const char next = length < text.size() ? text[length] : behind[0];
-    return next == '.' || (next == ',' && text.first(length).contains(',')) ? std::nullopt : number;
+    return next == '.' || next == '\'' || (next == ',' && text.first(length).contains(',')) ? std::nullopt : number;
 }
 
 std::optional<double> ReadHexadecimal(QByteArrayView text)

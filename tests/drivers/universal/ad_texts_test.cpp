@@ -97,6 +97,8 @@ TEST(UniversalTexts, CutsValuesAndNeverInventsAZero)
         {"5,12,7", "0", 5, Error},
         {"1,234.5", "0", 7, Error},
         {"1.5.2026", "0", 8, Error},
+        {"1'234", "0", 8, Error},
+        {"0x1F", "0", 8, Error},
         {"123456", "0", 5, Error},
         {"1.23E+02", "0", 5, Error},
         {"T=21.75;", "(1)T=", 4, Error},

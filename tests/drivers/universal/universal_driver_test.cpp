@@ -421,6 +421,27 @@ TEST_F(Universal, ASeriesIsTheSameHoweverItsRepliesAreSplit)
     }
 }
 
+/// Only within one reply do the positions tell that the digits belong to several values.
+TEST_F(Universal, AValueOfAnotherReplyIsNoNeighbour)
+{
+    TcpPeer peer;
+    peer.Serve([](const QByteArray& request) { return request; });
+    UseTcp(peer.Port());
+    SetLines({{.type = Send, .text = "001002"},
+              {.type = Receive},
+              Value("A", "0", 3),
+              Value("B", "3", 3),
+              {.type = Send, .text = "123456"},
+              {.type = Receive},
+              Value("C", "0", 5),
+              {.type = Send, .text = "T3 = 7"},
+              {.type = Receive},
+              Value("D", "5", 3)});
+    Prepare();
+    EXPECT_THAT(Scan(), ElementsAre(1, 2, Error, 7));
+    End();
+}
+
 TEST_F(Universal, ShortOverlongAndGarbageRepliesGiveNoValue)
 {
     TcpPeer peer;
