@@ -63,16 +63,22 @@ class KeySearch {
 public:
     explicit KeySearch(QByteArrayView payload) : m_payload(payload) {}
 
+    /// Where the first key may stand.
+    enum class Depth {
+        Any,
+        Beside, ///< In the object whose rest is searched, not in those within it.
+    };
+
     /// The place of the value, between two places; negative for none. A text that reads like a key counts only where no
     /// key does.
-    qsizetype FindValue(qsizetype from, qsizetype end, std::span<const QByteArray> quotedKeys)
+    qsizetype FindValue(qsizetype from, qsizetype end, std::span<const QByteArray> quotedKeys, Depth depth = Depth::Any)
     {
         for (const bool asKey : {true, false}) {
             const QByteArrayView scope = m_payload.first(end);
             const QByteArray& key = quotedKeys.front();
             for (qsizetype at = scope.indexOf(key, from); at >= 0; at = scope.indexOf(key, at + 1)) {
                 const qsizetype keyEnd = at + key.size();
-                if (IsAt(scope, SkipSpace(scope, keyEnd), ":") != asKey)
+                if (IsAt(scope, SkipSpace(scope, keyEnd), ":") != asKey || !IsWithin(depth, keyEnd, end))
                     continue;
                 const qsizetype value = quotedKeys.size() == 1 ? scope.indexOf(':', keyEnd) + 1
                                                                : FindInMembers(keyEnd, asKey, quotedKeys.subspan(1));
@@ -86,20 +92,28 @@ public:
     }
 
 private:
+    bool IsWithin(Depth depth, qsizetype at, qsizetype end)
+    {
+        return depth == Depth::Any || (m_objectsLeft-- > 0 && EndOfObject(m_payload, at) == end);
+    }
+
     /// The members of a key are those of its value. Beside a plain value, as beside a text, they are the rest of the
-    /// object in which it stands.
+    /// object in which it stands. Other objects within that are others' beside a value, but what a text names.
     qsizetype FindInMembers(qsizetype keyEnd, bool isKey, std::span<const QByteArray> quotedKeys)
     {
         qsizetype start = keyEnd;
+        Depth depth = isKey ? Depth::Beside : Depth::Any;
         if (isKey) {
             const qsizetype value = SkipSpace(m_payload, SkipSpace(m_payload, keyEnd) + 1);
             if (IsAt(m_payload, value, "null"))
                 return -1;
-            if (IsAt(m_payload, value, "{") || IsAt(m_payload, value, "["))
+            if (IsAt(m_payload, value, "{") || IsAt(m_payload, value, "[")) {
                 start = value + 1;
+                depth = Depth::Any;
+            }
         }
         --m_objectsLeft;
-        return FindValue(start, EndOfObject(m_payload, start), quotedKeys);
+        return FindValue(start, EndOfObject(m_payload, start), quotedKeys, depth);
     }
 
     const QByteArrayView m_payload;
