@@ -53,6 +53,7 @@
 #include "support/test_project.h"
 #include "support/ui/dialog_driver.h"
 #include "support/ui/running_program.h"
+#include "support/ui/script_steps.h"
 #include "toolkit/dialogs/request_dialog.h"
 #include "workbench/main/readiness.h"
 
@@ -173,6 +174,16 @@ TEST_F(Core, QueuedCommandsStopStartCloseAndOpenAndPassOverAProjectThatIsGone)
     for (int times = 0; times < 2; ++times)
         Run({.code = MF_CMD_OPEN_PROJECT, .text1 = program.example.Path("Demo.pro")});
     EXPECT_EQ(ProjectDocuments().size(), 1u);
+}
+
+TEST_F(Core, AScriptThatStopsAProjectTakesBackTheStartThatStillWaits)
+{
+    ScriptedPrompts user;
+    Stop();
+    PostCommand(
+        {.code = MF_CMD_START_PROJECT, .projectGuid = project.settings.guid, .dueTime = GetLocalTimeSeconds() + 60});
+    ScriptAnswer("StopMeasurement", {.project = program.project});
+    EXPECT_TRUE(TheCommandQueue().IsEmpty());
 }
 
 TEST_F(Core, AClientThatChoosesNoFileAndHasItsProjectElsewhereLeavesARecordedSeriesAlone)

@@ -677,6 +677,35 @@ TEST_F(RemoteLink, ASilentDeviceOfTheServerIsPutToTheClientsUser)
     EXPECT_FALSE(View()->remote.runsOnServer);
 }
 
+TEST_F(RemoteLink, AStopEndsAStartThatStillWaitsForASilentDevice)
+{
+    ModbusServer device;
+    MakeServer({"--modbus", QString::number(device.Port())});
+    StartService();
+    StartClient();
+    OpenFromServer();
+    RemoteClient& client = Connected<RemoteClient>();
+    const QUuid project = View()->settings.serverGuid;
+    const auto ask = [&](ZServMessage request) {
+        EXPECT_TRUE(client.ZClientSendMessage(0, request, {.projectGuid = project}));
+    };
+    const auto answer = [&](ZClientMessage message) {
+        std::optional<RemotePayload> payload;
+        EXPECT_TRUE(Soon([&] { return (payload = client.ZClientTakeMessage(project, message)).has_value(); }));
+        return payload ? static_cast<StartResult>(payload->value) : StartResult::Failed;
+    };
+    ask(ZSERV_MSG_STOP_PROJECT);
+    answer(ZCLIENT_MSG_STOP_RESULT);
+    device.With([&](modbus_mapping_t&) { // it answers nothing meanwhile
+        ask(ZSERV_MSG_START_PROJECT);
+        ask(ZSERV_MSG_STOP_PROJECT);
+        answer(ZCLIENT_MSG_STOP_RESULT);
+        EXPECT_EQ(answer(ZCLIENT_MSG_START_RESULT), StartResult::Cancelled);
+    });
+    ask(ZSERV_MSG_START_PROJECT);
+    EXPECT_EQ(answer(ZCLIENT_MSG_START_RESULT), StartResult::Started) << "and was not running";
+}
+
 TEST_F(RemoteLink, TheClientsUserHasASilentDeviceSuspendedAndStartsWithoutIt)
 {
     ModbusServer device;

@@ -10,6 +10,7 @@
 #include "common/time/clock.h"
 #include "engine/acquisition/engine/device_tests.h"
 #include "engine/acquisition/engine/project_control.h"
+#include "engine/acquisition/engine/start_request.h"
 #include "engine/acquisition/manager/da_manager.h"
 #include "engine/acquisition/manager/manager_dialogs.h"
 #include "engine/hooks/remote_server.h"
@@ -99,8 +100,13 @@ ConfigurationChanges KeepNewerSettings(CProject& project, CProject& received, co
     return {};
 }
 
-/// For the starts that are in the queue.
-std::map<QUuid, DeviceTests> startTests;
+struct QueuedStart {
+    StartRequest request;
+    DeviceTests tests;
+};
+
+/// The starts that are in the queue.
+std::map<QUuid, QueuedStart> queuedStarts;
 
 /// Commands of others have their turn meanwhile.
 bool AwaitsDevices(CProject& project, MainFrameCommandInfo& command)
@@ -108,10 +114,15 @@ bool AwaitsDevices(CProject& project, MainFrameCommandInfo& command)
     using namespace std::chrono_literals;
     if (command.code != MF_CMD_START_PROJECT || project.IsMeasuring() || project.IsRemoteView())
         return false;
-    const bool isNew = !startTests.contains(command.projectGuid);
-    if (isNew)
-        startTests.emplace(command.projectGuid, BeginDeviceTests(project));
-    if (startTests.at(command.projectGuid).Wait(isNew ? 300ms : 0ms))
+    auto start = queuedStarts.find(command.projectGuid);
+    const bool isNew = start == queuedStarts.end() || start->second.request.IsGivenUp();
+    if (isNew) {
+        start =
+            queuedStarts
+                .insert_or_assign(command.projectGuid, QueuedStart{StartRequest(project), BeginDeviceTests(project)})
+                .first;
+    }
+    if (start->second.tests.Wait(isNew ? 300ms : 0ms))
         return false;
     constexpr double LookSeconds = 0.1;
     command.dueTime = GetLocalTimeSeconds() + LookSeconds;
@@ -120,7 +131,7 @@ bool AwaitsDevices(CProject& project, MainFrameCommandInfo& command)
 
 void StartProject(CProject& project, Command command)
 {
-    const auto tests = startTests.extract(command.projectGuid);
+    const auto tested = queuedStarts.extract(command.projectGuid);
     CollectedMessages().clear();
     ClearMessageLog();
     SetMessageLogging(true);
@@ -141,7 +152,7 @@ void StartProject(CProject& project, Command command)
     const StartResult result = TheDAManager().Start({.project = &project,
                                                      .windows = Flags<StartWindowOption>::FromRaw(command.value),
                                                      .options = options,
-                                                     .tests = tests ? &tests.mapped() : nullptr});
+                                                     .tests = tested ? &tested.mapped().tests : nullptr});
     project.remote.requestedRemotely = false;
     SetMessageLogging(false);
     QString messages = CollectedMessages().isEmpty() ? QString() : CollectedMessages() + '\n';
@@ -304,7 +315,7 @@ void SendDeviceUpdates(CProject& project, Command)
 /// Of a client whose project has been closed meanwhile.
 void AnswerWithoutProject(Command command)
 {
-    startTests.erase(command.projectGuid);
+    queuedStarts.erase(command.projectGuid);
     if (command.code == MF_CMD_START_PROJECT || command.code == MF_CMD_REMOTE_TEST) {
         ReplyToClient(command, ZCLIENT_MSG_START_RESULT, static_cast<int>(StartResult::Refused), NotOpenHere);
     } else if (command.code == MF_CMD_REMOTE_STOP) {

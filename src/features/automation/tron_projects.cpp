@@ -79,10 +79,10 @@ void RestartMeasurement(TronCall& call, CProject& project)
 
 void StopRecording(TronCall&, CProject& project)
 {
-    if (project.IsRemoteView())
-        ApiRequestStop(project);
-    else if (project.IsMeasuring())
+    if (project.IsMeasuring())
         StopProject(project, {.resetMath = true});
+    else
+        ApiRequestStop(project);
 }
 
 void RequestStop(TronCall&, CProject& project)

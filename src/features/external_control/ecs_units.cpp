@@ -3,6 +3,7 @@
 #include "common/files/paths.h"
 #include "common/numbers/number_scanner.h"
 #include "common/time/clock.h"
+#include "engine/acquisition/manager/da_manager.h"
 #include "engine/project/model/open_projects.h"
 #include "engine/project/model/project.h"
 #include "engine/project/queues/command_queue.h"
@@ -250,13 +251,19 @@ void ApplyProjectCommand(ECSInfo& image)
         return;
     CProject& project = **found;
     const auto command = static_cast<EcsCommand>(word);
-    if (command == EcsCommand::Start && !project.IsMeasuring())
+    if (command == EcsCommand::Start && !project.IsMeasuring()) {
         PostCommand({.code = MF_CMD_START_PROJECT,
                      .param2 = static_cast<int>(StartByMachine.Raw()),
                      .projectGuid = project.settings.guid},
                     PostMode::UnlessQueuedForProject);
-    else if (command == EcsCommand::Stop && project.IsMeasuring())
+    } else if (command == EcsCommand::Stop && project.IsMeasuring()) {
         RequestAtOnce(project, ScanRequest::Stop);
+    } else if (command == EcsCommand::Stop) {
+        TheDAManager().GiveUpStarts(project);
+        // Its start may be past the wait for devices.
+        PostCommand({.code = MF_CMD_REMOTE_STOP, .projectGuid = project.settings.guid},
+                    PostMode::UnlessQueuedForProject);
+    }
 }
 
 } // namespace

@@ -120,6 +120,8 @@ void Stop(CProject& project)
         if (project.IsMeasuring()) {
             RequestAtOnce(project, ScanRequest::Stop);
             Connected<ProjectViews>().ActivateBaseWindow(project);
+        } else {
+            TheDAManager().GiveUpStarts(project);
         }
     } else if (project.run.state.Has(RunState::Polling) &&
                !Connected<BatchSession>().RunningBatchName(project.batch.unitIndex).isEmpty()) {

@@ -3,6 +3,7 @@
 #include "common/connector.h"
 #include "common/files/path_substitutions.h"
 #include "common/system/program_state.h"
+#include "engine/acquisition/manager/da_manager.h"
 #include "engine/hooks/print_queue.h"
 #include "engine/hooks/remote_client.h"
 #include "engine/project/file/file_names.h"
@@ -84,8 +85,10 @@ void ApiRequestStop(CProject& project)
 {
     if (project.IsRemoteView())
         RunButtonAction({.kind = static_cast<int>(SWButtonAction::StopProject)}, project);
-    else
+    else if (project.IsMeasuring())
         RequestAtOnce(project, ScanRequest::Stop);
+    else
+        TheDAManager().GiveUpStarts(project);
 }
 
 bool ApiSaveProjectConfiguration(CProject& project)

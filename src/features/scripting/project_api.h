@@ -17,7 +17,7 @@ bool IsOpenInService(const QString& path, bool quiet);
 bool ApiLoadProject(const QString& path);
 /// Whether the project is a remote view, whose server has run the current script for the same event.
 bool HasServerRunScript(const CProject& project);
-/// Ends the measurement where it runs, at its next pass.
+/// Ends the measurement where it runs, at its next pass. One that still waits for its start does not begin.
 void ApiRequestStop(CProject& project);
 /// Refused while a configuration window edits the project.
 bool ApiSaveProjectConfiguration(CProject& project);

@@ -166,8 +166,12 @@ TEST_F(Ecs, AControllerStartsTheProjectThatHasTheWholeName)
 {
     engine.MakeProject(meter.Index(), "Oven 2");
     const auto oven = engine.MakeProject(meter.Index(), "Oven");
-    const std::vector<std::uint16_t> start{1, 0, 0, 'o' << 8 | 'v', 'e' << 8 | 'n', 0, 0};
-    EcsUnits().WriteRegisters(0, 0, start);
+    std::vector<std::uint16_t> order{1, 0, 0, 'o' << 8 | 'v', 'e' << 8 | 'n', 0, 0};
+    for (const int word : {1, 2, 1}) { // the stop takes the first start back
+        order[0] = word;
+        EcsUnits().WriteRegisters(0, 0, order);
+    }
+    EXPECT_EQ(TheCommandQueue().Commands().front().code, MF_CMD_REMOTE_STOP);
     const MainFrameCommandInfo command = NextCommand(MF_CMD_START_PROJECT);
     EXPECT_EQ(command.projectGuid, oven->settings.guid);
     meter.Answer(DEV_CMD_TEST_DEVICE, DEV_STATUS_ERROR);

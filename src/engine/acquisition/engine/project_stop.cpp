@@ -44,6 +44,7 @@
 #include "engine/project/model/interfaces/measurement_control.h"
 #include "engine/project/model/interfaces/project_views.h"
 #include "engine/project/model/interfaces/status_window.h"
+#include "engine/project/model/open_projects.h"
 #include "engine/project/model/project_locks.h"
 #include "engine/project/model/state/auto_file_state.h"
 #include "engine/project/model/state/project_alarms.h"
@@ -391,5 +392,9 @@ void StopAllProjects(bool keepResumeFile, bool audit)
         RemoveProject(**project, keepResumeFile);
         if (audit)
             TheAuditTrail().LogProjectAction(AuditAction::MeasurementStopped, project->get());
+    }
+    for (const std::shared_ptr<CProject>& project : ProjectDocuments()) {
+        if (CheckUserRight(Right::StopMeasurement, project.get()))
+            TheDAManager().GiveUpStarts(*project);
     }
 }

@@ -13,6 +13,7 @@
 #include "common/texts.h"
 #include "engine/acquisition/engine/device_tests.h"
 #include "engine/acquisition/engine/engine_views.h"
+#include "engine/acquisition/engine/start_request.h"
 #include "engine/acquisition/engine/texts.h"
 #include "engine/devices/connection/communication_test.h"
 #include "engine/devices/connection/device_suspension.h"
@@ -48,8 +49,8 @@ bool IsUntested(int index)
            device.suspendAtStart == SuspendMode::Running;
 }
 
-/// False when the user or the end of the program has broken the start off.
-bool Await(const DeviceTests& tests)
+/// False when the start has been broken off: by the user, a stop of the project, or the end of the program.
+bool Await(const DeviceTests& tests, const StartRequest& start)
 {
     // Most devices answer at once. Another start that begins meanwhile would have to end first.
     if (tests.Wait(500ms))
@@ -57,17 +58,17 @@ bool Await(const DeviceTests& tests)
     const PaintedWaits::Interruption interruption;
     BusyWindow progress(text::TestingDeviceConnection, 0, BusyFlag::Modal);
     while (!tests.Wait(20ms)) {
-        if (platform::IsStopRequested() || Connected<ProjectViews>().IsShuttingDown() ||
+        if (start.IsGivenUp() || platform::IsStopRequested() || Connected<ProjectViews>().IsShuttingDown() ||
             (IsControlKeyDown() && IsShiftKeyDown() && IsAltKeyDown()))
             return false;
         // What has not answered by then is silent.
         if (!progress.Update(0)) {
             tests.BreakOff();
             tests.Wait(1s);
-            return true;
+            break;
         }
     }
-    return true;
+    return !start.IsGivenUp();
 }
 
 std::vector<int> NoteSilentDevices(std::vector<int> indexes, bool logFailures, const std::function<bool(int)>& answers)
@@ -100,13 +101,13 @@ std::vector<int> FindSilentDevices(const std::vector<int>& indexes)
 }
 
 /// Nothing when the start has been broken off.
-std::optional<std::vector<int>> FindSilentDevices(const std::vector<int>& indexes, bool logFailures,
-                                                  const DeviceTests* tests)
+std::optional<std::vector<int>> FindSilentDevices(const std::vector<int>& indexes, const StartRequest& start,
+                                                  bool logFailures, const DeviceTests* tests)
 {
     std::optional<DeviceTests> newTests;
     if (!tests || !std::ranges::all_of(indexes, [tests](int index) { return tests->Include(index); })) {
         tests = &newTests.emplace(indexes);
-        if (!Await(*tests))
+        if (!Await(*tests, start))
             return std::nullopt;
     }
     return NoteSilentDevices(indexes, logFailures, [tests](int index) { return tests->HasAnswered(index); });
@@ -190,8 +191,8 @@ DeviceTests BeginDeviceTests(CProject& project)
 StartResult TestProjectDevices(CProject& project, bool unattended, StartOptions options, const DeviceTests* tests)
 {
     WriteTrace("ZEL_AP1");
-    const auto silent =
-        FindSilentDevices(UntestedDevices(project), unattended && !options.Has(StartOption::Silent), tests);
+    const auto silent = FindSilentDevices(UntestedDevices(project), StartRequest(project),
+                                          unattended && !options.Has(StartOption::Silent), tests);
     return silent ? DealWithSilentDevices(*silent, unattended, options) : StartResult::Cancelled;
 }
 

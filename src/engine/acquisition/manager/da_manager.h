@@ -66,6 +66,9 @@ public:
     void StartReferenceMeasurement(CProject& project);
     /// `closeWindows` closes those of a test or reference run.
     void RemoveProject(CProject& project, bool closeWindows = true);
+    /// What a stop means to a project that does not measure yet: whatever still waits to start it ends with
+    /// `StartResult::Cancelled`. Nothing for one that measures. Any thread.
+    void GiveUpStarts(CProject& project);
 
     /// False when the list could not be read, or one of its projects not be loaded or started.
     bool StartProjectList(const ProjectListRequest& request);

@@ -168,6 +168,8 @@ private:
     /// Opens the project and, when it is to start, begins the tests of its devices. True when that was all.
     bool Load(Entry& entry)
     {
+        if (entry.IsGivenUp())
+            return true;
         const bool starts = m_request.mode != ProjectListMode::Load;
         if (starts) {
             m_rounds.ShowProgress("Start", ProgressColour);
@@ -210,7 +212,7 @@ private:
     bool Start(CProject& project, const Entry& entry)
     {
         // By somebody else, while its devices were tested.
-        if (project.IsMeasuring())
+        if (project.IsMeasuring() || entry.IsGivenUp())
             return true;
         if (IsServiceMode()) {
             SetServiceStateText(Format("%d\nStart: %s", m_request.autostart ? ServiceAutostarting : ServiceStartingList,
@@ -222,6 +224,8 @@ private:
         const StartResult result =
             m_manager.Start({.project = &project, .unattended = true, .options = options, .tests = &*entry.tests});
         project.remote.requestedRemotely = false;
+        if (entry.IsGivenUp())
+            return true;
 
         if (result < StartResult::Started) {
             m_stopped = result == StartResult::Cancelled;

@@ -35,6 +35,7 @@
 #include "engine/project/lifecycle/project_lookup.h"
 #include "engine/project/model/open_projects.h"
 #include "engine/project/model/project.h"
+#include "engine/project/queues/command_queue.h"
 #include "engine/project/runtime/runtime_support.h"
 #include "engine/project/runtime/start_checks.h"
 #include "engine/project/scan/scan_devices.h"
@@ -52,6 +53,7 @@ namespace {
 
 constexpr unsigned ProgressColour = 0x8C8CFF;
 constexpr double RestBetweenRoundsSeconds = 3;
+constexpr char StoppedBeforeItMeasured[] = "The project has been stopped before its devices have answered.";
 
 QString ResumeFilePath()
 {
@@ -115,11 +117,12 @@ void WriteResumeFile(const RunningProjectList& projects, const std::vector<Resum
         WriteLogLine("Cannot write " + ResumeFilePath());
 }
 
-/// When nothing runs any more. What could not be resumed this time stays for the next start.
-void ForgetStoppedProjects()
+/// What could not be resumed this time stays for the next start.
+template <class IsStopped>
+void ForgetInResumeFile(IsStopped isStopped)
 {
     std::vector<ResumedProject> projects = ReadResumeFile();
-    if (std::erase_if(projects, [](const ResumedProject& project) { return WasStopped(project.path); }) == 0)
+    if (std::erase_if(projects, [&](const ResumedProject& project) { return isStopped(project.path); }) == 0)
         return;
     if (projects.empty())
         RemoveFile(ResumeFilePath());
@@ -172,6 +175,7 @@ public:
                 break;
         }
         ForgetReportedSuspensions();
+        std::erase_if(m_waiting, std::mem_fn(&AutoStartInfo::IsGivenUp));
         for (const AutoStartInfo& entry : m_waiting) {
             AddDeviceMessage(MessageKind::ProjectStartError, entry.project->files.path);
             if (IsServiceMode() && entry.result == StartResult::Refused)
@@ -226,7 +230,7 @@ private:
         if (project) {
             if (!m_manager.IsRestartingItself())
                 UnsuspendDevices(*project);
-            m_waiting.push_back({{.project = project}, wasPolling});
+            m_waiting.push_back({{.project = project, .request = StartRequest(*project)}, wasPolling});
         } else {
             AddDeviceMessage(MessageKind::ProjectLoadError, path);
         }
@@ -237,6 +241,8 @@ private:
 
     StartResult Start(const AutoStartInfo& entry)
     {
+        if (entry.IsGivenUp())
+            return StartResult::Cancelled;
         CProject& project = *entry.project;
         SetServiceStateText(Format("%d\n%s: %s", ServiceAutostarting, Name(), GetFileBaseName(project.files.path)));
 
@@ -273,11 +279,37 @@ void DAManager::UpdateRunningProjects(bool skipFile)
             });
             WriteResumeFile(*projects, m_awaitedProjects);
         } else {
-            ForgetStoppedProjects();
+            ForgetInResumeFile(WasStopped);
         }
     }
     if (IsUserInterfaceThread())
         Connected<BatchSession>().WriteAutostartFile();
+}
+
+void DAManager::GiveUpStarts(CProject& project)
+{
+    if (project.IsMeasuring())
+        return;
+    StartRequest::GiveUpAll(project);
+    std::vector<MainFrameCommandInfo> queued;
+    TheCommandQueue().Withdraw([&](const MainFrameCommandInfo& command) {
+        const bool isStart = command.code == MF_CMD_START_PROJECT && command.projectGuid == project.settings.guid;
+        if (isStart)
+            queued.push_back(command);
+        return isStart;
+    });
+    RemoteServer& server = Connected<RemoteServer>();
+    for (const MainFrameCommandInfo& start : queued) {
+        server.ZServSendToClient(server.ZServFindClient(start.client), ZCLIENT_MSG_START_RESULT,
+                                 {.projectGuid = start.projectGuid,
+                                  .value = static_cast<int>(StartResult::Cancelled),
+                                  .text = StoppedBeforeItMeasured});
+    }
+
+    const std::scoped_lock lock(m_resumeFileLock);
+    const auto isIt = [path = ResumePathOf(project)](const QString& other) { return IsSamePath(other, path); };
+    std::erase_if(m_awaitedProjects, [&](const ResumedProject& awaited) { return isIt(awaited.path); });
+    ForgetInResumeFile(isIt);
 }
 
 void DAManager::AnnounceAutostart()
@@ -359,12 +391,12 @@ void DAManager::StartWithLateDevices()
         if (project && (!entry.tests || !entry.tests->AreDone()))
             continue;
         lock.lock();
-        for (ResumedProject& awaited : m_awaitedProjects) {
-            if (awaited.path == entry.path)
-                awaited.tests.reset();
-        }
+        const auto awaited = std::ranges::find(m_awaitedProjects, entry.path, &ResumedProject::path);
+        const bool isGivenUp = awaited == m_awaitedProjects.end();
+        if (!isGivenUp)
+            awaited->tests.reset();
         lock.unlock();
-        if (project && !project->IsMeasuring() && LacksDevices(*project, options, *entry.tests))
+        if (isGivenUp || (project && !project->IsMeasuring() && LacksDevices(*project, options, *entry.tests)))
             continue;
         m_resuming = !entry.isListed;
         // Or a series would not go on in its last file, but might replace its first one.

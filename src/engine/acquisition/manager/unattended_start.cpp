@@ -32,13 +32,15 @@ constexpr double BarUpdateDelaySeconds = 0.1;
 void TestedStart::Prepare()
 {
     isDue = true;
+    if (!request)
+        request.emplace(*project);
     if (!tests || tests->AreDone())
         tests = BeginDeviceTests(*project);
 }
 
 bool TestedStart::TakeTurn(std::chrono::milliseconds longest, bool hasPatience)
 {
-    return isDue && (tests->Wait(longest) || !hasPatience) && std::exchange(isDue, false);
+    return isDue && (IsGivenUp() || tests->Wait(longest) || !hasPatience) && std::exchange(isDue, false);
 }
 
 SeveralStarts::SeveralStarts(std::atomic<bool>& loadingProjects) : m_loadingProjects(loadingProjects)

@@ -5,6 +5,7 @@
 #include "common/busy.h"
 #include "common/time/clock.h"
 #include "engine/acquisition/engine/device_tests.h"
+#include "engine/acquisition/engine/start_request.h"
 #include "engine/project/runtime/start_options.h"
 
 #include <algorithm>
@@ -58,6 +59,7 @@ private:
 /// A project whose turn comes when its devices have been tested, so that a silent one holds up no other.
 struct TestedStart {
     std::shared_ptr<CProject> project = {};
+    std::optional<StartRequest> request = {}; ///< of the first round
     std::optional<DeviceTests> tests = {};
     bool isDue = false;
 
@@ -65,6 +67,8 @@ struct TestedStart {
     void Prepare();
     /// True once, as soon as the tests are over or `longest` has passed and there is no patience left.
     bool TakeTurn(std::chrono::milliseconds longest, bool hasPatience);
+    /// Somebody has stopped the project before it measured.
+    bool IsGivenUp() const { return request && request->IsGivenUp(); }
 };
 
 /// Keeps the windows alive meanwhile. False when the user has pressed the Pause key.

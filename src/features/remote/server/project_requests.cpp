@@ -212,6 +212,9 @@ void OnCloseIdleProjects(ZServRequest& request)
 
 void OnStopProject(ZServRequest& request)
 {
+    // At once, as a start that waits for devices lets other commands pass.
+    if (const std::shared_ptr<CProject> project = request.Project())
+        TheDAManager().GiveUpStarts(*project);
     PostForProject(request, {.code = MF_CMD_REMOTE_STOP, .param2 = 1});
 }
 

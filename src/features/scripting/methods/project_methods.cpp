@@ -78,7 +78,8 @@ bool StartMeasurement(const QString& path, int flags)
 
 void StopMeasurement(CProject& project)
 {
-    if (IsRunningAnywhere(project) && !project.run.condition.Has(ProjectState::RecordingStopped))
+    const bool mayAwaitStart = !project.IsMeasuring() && !project.IsRemoteView();
+    if (mayAwaitStart || (IsRunningAnywhere(project) && !project.run.condition.Has(ProjectState::RecordingStopped)))
         ApiRequestStop(project);
 }
 
