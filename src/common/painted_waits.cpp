@@ -8,10 +8,15 @@
 
 class PaintedWaits::JoinedDisplay : public ProgressDisplay {
 public:
-    ~JoinedDisplay() override { s_status.clear(); }
+    ~JoinedDisplay() override
+    {
+        s_percent = 0;
+        s_status.clear();
+    }
 
     void SetPercent(int percent) override
     {
+        s_percent = percent;
         if (s_current && s_current->m_window)
             s_current->m_window->SetPercent(percent);
     }
@@ -25,7 +30,8 @@ public:
 
     bool IsCancelled() override { return s_current && !TakeTurn(); }
 
-    /// For a window that opens later.
+    // For a window that opens later.
+    static inline int s_percent = 0;
     static inline QString s_status;
 };
 
@@ -72,6 +78,8 @@ void PaintedWaits::Paint()
     if (!m_task.isEmpty() && !m_window && !WorkForOthers::IsOn() &&
         GetPerformanceSeconds() - m_start > SecondsWithoutWindow) {
         m_window = Connected<Prompts>().OpenBusyWindow(m_task, BusyFlag::Modal);
+        if (m_window && JoinedDisplay::s_percent > 0)
+            m_window->SetPercent(JoinedDisplay::s_percent);
         if (m_window && !JoinedDisplay::s_status.isEmpty())
             m_window->SetText(JoinedDisplay::s_status);
     }

@@ -96,18 +96,17 @@ TEST_F(XLDialogs, CopyFilesAndNameThoseThatFail)
     EXPECT_FALSE(QFile::exists(TestPath("bad.DLO")));
     EXPECT_TRUE(prompts.shown.join('\n').endsWith("bad.DLO\nsilent.DLO")) << prompts.shown.join('\n').toStdString();
 
-    // The user need not wait for a silent one.
+    // The user need not wait for a silent one, and sees that half of the files were tried.
     impatience.reset();
     const SkippingClock clock;
-    recorder.answers["ME GET,/INTERNALMEMORY/a.DLO"] = "";
     prompts.shown.clear();
     prompts.files = {{TestFolder()}};
-    prompts.cancelAtPercent = 0;
+    prompts.cancelAtPercent = 50;
     windows.OnDialog(copyAll);
     const double start = GetPerformanceSeconds();
     SendDeviceCommand(DEV_CMD_DOWNLOAD, index);
     EXPECT_LT(GetPerformanceSeconds() - start, 15);
-    EXPECT_EQ(prompts.shown, QStringList());
+    EXPECT_EQ(prompts.shown, QStringList("E1 002 Unknown command"));
 }
 
 } // namespace
