@@ -41,8 +41,9 @@ int ListModel::columnCount(const QModelIndex& parent) const
 
 QVariant ListModel::data(const QModelIndex& index, int role) const
 {
-    const ListRow* row = role == Qt::DisplayRole ? ElementAt(m_rows, index.row()) : nullptr;
-    const ListCellInfo* cell = row ? ElementAt(row->cells, index.column()) : nullptr;
+    // It may have to be made first.
+    const ListCellInfo* cell =
+        role == Qt::DisplayRole ? const_cast<ListModel*>(this)->Cell(index.row(), index.column()) : nullptr;
     return cell ? WithoutAlignMarks(cell->text) : QVariant();
 }
 
@@ -63,7 +64,10 @@ ListColumn* ListModel::Column(int column)
 
 ListRow* ListModel::Row(int row)
 {
-    return ElementAt(m_rows, row);
+    ListRow* info = ElementAt(m_rows, row);
+    if (m_makeRow && info && info->cells.empty() && !m_columns.empty())
+        m_makeRow(row, *info);
+    return info;
 }
 
 ListCellInfo* ListModel::Cell(int row, int column)
@@ -72,8 +76,26 @@ ListCellInfo* ListModel::Cell(int row, int column)
     return info ? ElementAt(info->cells, column) : nullptr;
 }
 
+void ListModel::SetLateRows(int count, std::function<void(int row, ListRow&)> make)
+{
+    if (count <= 0)
+        return;
+    beginInsertRows({}, 0, count - 1);
+    m_rows.resize(static_cast<std::size_t>(count));
+    m_makeRow = std::move(make);
+    endInsertRows();
+}
+
+void ListModel::MakeLateRows()
+{
+    for (int row = 0; m_makeRow && row < rowCount(); ++row)
+        Row(row);
+    m_makeRow = {};
+}
+
 void ListModel::InsertColumn(int column, const ListColumn& info)
 {
+    MakeLateRows();
     beginInsertColumns({}, column, column);
     m_columns.insert(m_columns.begin() + column, info);
     for (ListRow& row : m_rows) {
@@ -87,6 +109,7 @@ void ListModel::InsertColumn(int column, const ListColumn& info)
 
 void ListModel::InsertRow(int row, ListRow&& info, bool tracked)
 {
+    MakeLateRows();
     const int position = tracked ? row : rowCount();
     beginInsertRows({}, position, position);
     m_rows.insert(m_rows.begin() + row, std::move(info));
@@ -95,6 +118,7 @@ void ListModel::InsertRow(int row, ListRow&& info, bool tracked)
 
 void ListModel::RemoveRow(int row, bool tracked)
 {
+    MakeLateRows();
     const int position = tracked ? row : rowCount() - 1;
     beginRemoveRows({}, position, position);
     for (int column = 0; column < columnCount(); ++column)
@@ -110,6 +134,7 @@ void ListModel::RemoveAllRows()
     // Not a reset, which would also forget the widths and the order of the columns.
     beginRemoveRows({}, 0, rowCount() - 1);
     m_rows.clear();
+    m_makeRow = {};
     for (ListColumn& column : m_columns)
         column.checkBoxCount = column.checkedCount = 0;
     endRemoveRows();
@@ -119,12 +144,14 @@ void ListModel::RemoveAllColumns()
 {
     beginResetModel();
     m_rows.clear();
+    m_makeRow = {};
     m_columns.clear();
     endResetModel();
 }
 
 void ListModel::Sort(const std::function<bool(const ListRow&, const ListRow&)>& isBefore)
 {
+    MakeLateRows();
     std::vector<SortEntry<const ListRow*>> entries;
     entries.reserve(m_rows.size());
     for (const ListRow& row : m_rows)
@@ -134,6 +161,7 @@ void ListModel::Sort(const std::function<bool(const ListRow&, const ListRow&)>& 
 
 void ListModel::SortByText(int column, Qt::SortOrder order)
 {
+    MakeLateRows();
     // The texts are folded once and laid side by side: reaching each through its row would cost far more than
     // comparing.
     std::u16string folded;

@@ -7,6 +7,8 @@
 #include <deque>
 #include <functional>
 
+class XListCtrl;
+
 struct ListColumn {
     QString heading;
     Qt::Alignment alignment;
@@ -35,6 +37,8 @@ public:
     /// A view pays for every row behind a change. Unless it has `tracked` rows (a selection, an editor), it is told of
     /// a change at the end instead, which comes to the same.
     void InsertRow(int row, ListRow&& info, bool tracked);
+    /// To an empty list. `make` gives a row its cells when it is first asked for, and may then change them.
+    void SetLateRows(int count, std::function<void(int row, ListRow&)> make);
     void RemoveRow(int row, bool tracked);
     void RemoveAllRows();
     void RemoveAllColumns();
@@ -48,7 +52,13 @@ private:
     /// `order` holds the present position of each row to come.
     void Reorder(const std::vector<std::size_t>& order);
     void Count(int column, const ListCellInfo& cell, int delta);
+    void MakeLateRows();
 
     std::vector<ListColumn> m_columns;
     std::deque<ListRow> m_rows; ///< Logs grow at either end.
+    std::function<void(int, ListRow&)> m_makeRow;
 };
+
+/// Gives an empty list rows that `fill` sets when somebody first looks at them: a log may have millions. Whatever
+/// changes their number or order, or that of the columns, fills them all.
+void SetLateRows(XListCtrl& list, int count, std::function<void(int row)> fill);

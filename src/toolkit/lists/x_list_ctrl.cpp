@@ -34,7 +34,35 @@ void Choose(ListCellInfo& cell, int index)
     cell.text = cell.choices->entries.at(index);
 }
 
+/// Of a new row, whose first text this is.
+std::vector<ListCellInfo> MakeCells(int columns, const QString& text, Color textColor, Color backColor)
+{
+    std::vector<ListCellInfo> cells(static_cast<std::size_t>(columns));
+    for (ListCellInfo& cell : cells) {
+        cell.textColor = textColor;
+        cell.backColor = backColor;
+    }
+    if (!cells.empty())
+        cells.front().text = text;
+    return cells;
+}
+
+Color BackColorOf(const XListCtrl& list, int row)
+{
+    const int delta = list.stripedRows && row % 2 != 0 ? -StripeDarkening : 0;
+    return AdjustColor(list.backgroundColor, delta, delta, delta);
+}
+
 } // namespace
+
+void SetLateRows(XListCtrl& list, int count, std::function<void(int row)> fill)
+{
+    auto& model = static_cast<ListModel&>(*list.model());
+    model.SetLateRows(count, [&list, fill = std::move(fill)](int row, ListRow& info) {
+        info.cells = MakeCells(list.GetColumnCount(), {}, WindowTextColor, BackColorOf(list, row));
+        fill(row);
+    });
+}
 
 XListCtrl::XListCtrl(QWidget* parent) : QTableView(parent), m_model(new ListModel(this))
 {
@@ -160,8 +188,7 @@ int XListCtrl::GetItemCount() const
 
 int XListCtrl::InsertRow(int row, const QString& text)
 {
-    const int delta = stripedRows && row % 2 != 0 ? -StripeDarkening : 0;
-    return InsertRowWithColors(row, text, WindowTextColor, AdjustColor(backgroundColor, delta, delta, delta));
+    return InsertRowWithColors(row, text, WindowTextColor, BackColorOf(*this, row));
 }
 
 int XListCtrl::InsertRowWithColors(int row, const QString& text, Color textColor, Color backColor)
@@ -171,14 +198,7 @@ int XListCtrl::InsertRowWithColors(int row, const QString& text, Color textColor
     if (GetItemCount() == 0)
         UpdateRowHeight(); // The owner has made its settings by now.
 
-    ListRow info;
-    info.cells.resize(static_cast<std::size_t>(GetColumnCount()));
-    for (ListCellInfo& cell : info.cells) {
-        cell.textColor = textColor;
-        cell.backColor = backColor;
-    }
-    if (!info.cells.empty())
-        info.cells.front().text = text;
+    ListRow info{.cells = MakeCells(GetColumnCount(), text, textColor, backColor)};
     row = std::min(row, GetItemCount());
     m_model->InsertRow(row, std::move(info), HasTrackedRows());
     RedrawCell(row, 0);

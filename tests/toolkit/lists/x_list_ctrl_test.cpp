@@ -1,6 +1,7 @@
 #include "toolkit/lists/x_list_ctrl.h"
 
 #include "common/format.h"
+#include "toolkit/lists/list_model.h"
 
 #include <QApplication>
 #include <QClipboard>
@@ -207,6 +208,39 @@ TEST(XListCtrl, AClosedListLeavesNoMemoryBehind)
         before = after;
     }
     EXPECT_LT(leftByEach, 100);
+}
+
+TEST(XListCtrl, LateRowsAreFilledWhenSomebodyLooks)
+{
+    constexpr int Rows = 1'000'000;
+    XListCtrl list;
+    list.AddColumn("A", 100);
+    list.AddColumn("B", 100);
+    int filled = 0;
+    const auto fill = [&](int row) {
+        ++filled;
+        list.SetCellText(row, 1, QString::number(Rows - row));
+        list.SetRowData(row, 2 * row);
+    };
+    SetLateRows(list, Rows, fill);
+    EXPECT_EQ(list.GetItemCount(), Rows);
+    list.resize(400, 200);
+    list.grab();
+    EXPECT_EQ(list.GetCellText(Rows - 1, 1), "1");
+    EXPECT_EQ(list.GetRowData(Rows - 1), 2 * (Rows - 1));
+    EXPECT_GT(filled, 5);
+    EXPECT_LT(filled, 50);
+
+    // A new row or column, and another order, must not mix them up.
+    list.DeleteAllRowsAndData();
+    SetLateRows(list, 3, fill);
+    list.AddColumn("C", 100);
+    list.InsertRow(0, "new");
+    list.SortRowsByText(1, Qt::AscendingOrder);
+    QStringList texts;
+    for (int row = 0; row < list.GetItemCount(); ++row)
+        texts += list.GetCellText(row, 1);
+    EXPECT_THAT(texts, ElementsAre("", "1000000", "999998", "999999"));
 }
 
 TEST(XListCtrl, DisabledRowsAndRefusedCellsIgnoreClicks)

@@ -9,7 +9,6 @@
 #include "common/files/paths.h"
 #include "common/format.h"
 #include "common/log/service_message.h"
-#include "common/painted_loop.h"
 #include "common/painted_waits.h"
 #include "common/texts.h"
 #include "common/time/clock.h"
@@ -31,6 +30,7 @@
 #include "toolkit/dialogs/time_dialog.h"
 #include "toolkit/frames/mdi_client.h"
 #include "toolkit/frames/view_commands.h"
+#include "toolkit/lists/list_model.h"
 #include "workbench/dialogs/texts.h"
 
 #include <QMouseEvent>
@@ -46,23 +46,25 @@ constexpr Color AlteredText = Rgb(160, 0, 0);
 constexpr Color AlteredBackground = Rgb(255, 208, 208);
 constexpr QSize WindowSize(1100, 480);
 
-/// Shares the text's memory where it can, since there may be millions.
-QString OneLine(const QString& text)
-{
-    const QString line = text.simplified();
-    return line == text ? text : line;
-}
-
-void AddRecord(XListCtrl& list, const AuditRecord& record)
+void ShowRecord(XListCtrl& list, int row, const AuditRecord& record)
 {
     const AuditTexts& texts = record.texts;
     const QString user = texts.userId.isEmpty() ? texts.user : Format("%s (%s)", texts.user, texts.userId);
-    const int row =
-        list.AddRow({FormatDateTime(record.time), record.modified ? "ALTERED" : "", user, texts.computer,
-                     AuditActionText(record.action), record.project, OneLine(texts.text), OneLine(texts.comment)});
+    const QStringList cells{FormatDateTime(record.time),
+                            record.modified ? "ALTERED" : "",
+                            user,
+                            texts.computer,
+                            AuditActionText(record.action),
+                            record.project,
+                            texts.text.simplified(),
+                            texts.comment.simplified()};
+    for (int column = 0; column < cells.size(); ++column) {
+        if (record.modified)
+            list.SetCellTextColors(row, column, cells[column], AlteredText, AlteredBackground);
+        else
+            list.SetCellText(row, column, cells[column]);
+    }
     list.SetRowData(row, static_cast<int>(record.action));
-    for (int column = 0; record.modified && column < list.GetColumnCount(); ++column)
-        list.SetCellTextColors(row, column, std::nullopt, AlteredText, AlteredBackground);
 }
 
 /// The central server's, if there is one. While it is away, those that this computer has made. Throws `WorkCancelled`.
@@ -184,11 +186,9 @@ void AuditTrailView::Refresh()
     const bool newestFirst = LastSettings()->sortModes.auditTrail == 0;
     if (newestFirst)
         std::ranges::reverse(*records);
-    PaintedLoop loop;
-    for (const AuditRecord& record : *records) {
-        loop.Next();
-        AddRecord(List(), record);
-    }
+    const auto shown = std::make_shared<const std::vector<AuditRecord>>(*std::move(records));
+    SetLateRows(List(), static_cast<int>(shown->size()),
+                [this, shown](int row) { ShowRecord(List(), row, (*shown)[row]); });
     List().SetHeaderBitmap(TimeColumn, newestFirst ? HeaderBitmap::SortDescending : HeaderBitmap::SortAscending);
 }
 
