@@ -111,10 +111,12 @@ private:
     void Advance(const Level& level, bool forced);
     void Raise(const Level& level);
     void Retrigger(const Level& level);
+    void Resume(const Level& level);
     void KeepActive(const Level& level, bool justRaised);
     void Clear(const Level& level);
     void Enter(const Level& level);
     void Report(const Level& level, AlarmChange change);
+    void Log(const Level& level, AlarmLineKind kind);
     bool ActsWhileActive(const Level& level) const;
     void UpdateCurrentAlarms();
 
@@ -230,9 +232,9 @@ void AlarmPass::CheckChannel(Channel& channel, std::span<std::uint8_t> values)
 /// Tells whether the level is pending or raised by this scan.
 bool AlarmPass::CheckLevel(const Level& level)
 {
-    // Nobody knows of the time between, so it counts neither for the alarm nor for its delay.
+    // Nobody knows of the time between, so it does not count for a delay.
     if (m_afterPause)
-        Clear(level);
+        EndDelay(level.state);
     if (level.settings.enabled && level.Has(ALARM_FLAG_SIMULATE)) {
         Advance(level, true);
         return true;
@@ -244,6 +246,8 @@ bool AlarmPass::CheckLevel(const Level& level)
         const bool met = TestCondition(level);
         holds = !TestEventDelay(m_project, level.channel, level.index, m_scanTime) && met;
     }
+    if (holds && m_afterPause && level.state.active)
+        Resume(level);
     if (holds)
         Advance(level, false);
     else
@@ -369,6 +373,23 @@ void AlarmPass::Retrigger(const Level& level)
     Raise(level);
 }
 
+/// An alarm that stood before a pause and still holds becomes two in the lists and files, since nobody knows of the
+/// time between. To the people it is the same one: no action is repeated, and one that was acknowledged stays so.
+void AlarmPass::Resume(const Level& level)
+{
+    AlarmLevelState& state = level.state;
+    Log(level, AlarmLineKind::Cleared);
+    state.raiseTime = state.conditionStart = state.lastActiveTime = m_scanTime;
+    state.extremeValue = ValueNotSet;
+    TrackPeak(level);
+    m_earliestRaise = m_scanTime;
+    if (const AckState before = state.ackState; level.Has(ALARM_FLAG_HAS_MESSAGE) && before != AckState::None) {
+        Enter(level);
+        state.ackState = before;
+    }
+    Log(level, AlarmLineKind::Raised);
+}
+
 void AlarmPass::KeepActive(const Level& level, bool justRaised)
 {
     AlarmLevelState& state = level.state;
@@ -414,12 +435,15 @@ void AlarmPass::Enter(const Level& level)
 
 void AlarmPass::Report(const Level& level, AlarmChange change)
 {
-    if (level.Has(ALARM_FLAG_LOG)) {
-        const AlarmLineKind kind = change == AlarmChange::Raised ? AlarmLineKind::Raised : AlarmLineKind::Cleared;
-        FormatChannelValueLine(m_lines, m_project, level.channel, level.index, {.kind = kind});
-    }
+    Log(level, change == AlarmChange::Raised ? AlarmLineKind::Raised : AlarmLineKind::Cleared);
     m_events.push_back(DescribeAlarmEvent(m_project, level.channel, level.index, change));
     m_cameOrWent = true;
+}
+
+void AlarmPass::Log(const Level& level, AlarmLineKind kind)
+{
+    if (level.Has(ALARM_FLAG_LOG))
+        FormatChannelValueLine(m_lines, m_project, level.channel, level.index, {.kind = kind});
 }
 
 /// Only the stop and the thermal image care for an alarm that merely stays.

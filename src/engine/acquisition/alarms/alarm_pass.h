@@ -11,7 +11,7 @@ class CProject;
 /// lists and acts on each change. `values` is the scan's row of value slots in channel order; each status byte gets the
 /// channel's most important level. The bands of a dynamic alarm file are stored at the write position of the short-term
 /// ring, so call it before the ring moves on. Skips a scan that is to be discarded, and those before the start trigger.
-/// What held before a pause ends with it: `afterPause` is for the first scan behind one.
+/// The time of a pause belongs to no alarm: `afterPause` is for the first scan behind one.
 ///
 /// Measurement thread, with or without `history.lock`. Allocates only when an alarm comes or goes.
 void CheckChannelAlarms(CProject& project, TimeValue scanTime, std::span<std::uint8_t> values, bool afterPause = false);

@@ -110,6 +110,22 @@ TEST_F(AlarmActions, SmsThatTheEndOfTheProgramLeavesUnsentAreSentByItsNextRun)
     EXPECT_EQ(outside.log.size(), 2u);
 }
 
+TEST_F(AlarmActions, NobodyIsToldAgainOfAnAlarmThatOutlastsAPause)
+{
+    Use(ALARM_ACTION_EMAIL, "Hello", 1).recipient1 = "a@b";
+    rig.Scan(0, {2, 2});
+    ASSERT_EQ(outside.mails.size(), 1u);
+    AcknowledgeAlarms(*rig.project, std::array{rig.State(1).alarmId});
+    rig.isAfterPause = true;
+    rig.Scan(3600, {2, 0});
+    ASSERT_EQ(outside.mails.size(), 2u);
+    EXPECT_TRUE(outside.mails[1].body.contains("Inactive alarm"));
+    EXPECT_FALSE(outside.mails[1].body.contains("001 "));
+    EXPECT_EQ(rig.State(1).ackState, AckState::Acknowledged);
+    EXPECT_EQ(rig.Current().back().state, AckState::Acknowledged);
+    EXPECT_EQ(rig.Current().back().cameTime, AlarmRig::Start + 3600);
+}
+
 TEST_F(AlarmActions, OneEmailCollectsTheAlarmsOfAScan)
 {
     Use(ALARM_ACTION_EMAIL, "Hello", 1).recipient1 = "a@b";
