@@ -56,8 +56,7 @@ bool StartProject(TronCall& call)
     if (!IsEditable(*project))
         return false;
     const ProjectUse use(*project);
-    const MissingScripts missing = IsServiceMode() ? MissingScripts::LeaveOut : MissingScripts::Refuse;
-    const bool started = Connected<ScriptHost>().PrepareScripts(*project, false, missing) &&
+    const bool started = Connected<ScriptHost>().PrepareScripts(*project, false, MissingScripts::LeaveOut) &&
                          TheDAManager().PrepareMeasurement(*project, {}, IsServiceMode()) == StartResult::Started &&
                          AddProject(*project, IsServiceMode()) > StartResult::Refused;
     TheDAManager().UpdateRunningProjects();

@@ -53,14 +53,13 @@ TEST(TronMethods, SurviveWhateverAClientSends)
     }
 }
 
-TEST(TronMethods, AProjectInAServiceIsStartedWithThoseScriptsThatAreThere)
+TEST(TronMethods, AProjectIsStartedWithThoseScriptsThatAreThere)
 {
     TestEngine engine;
     struct : ProjectScripts {
         Connection<ScriptHost> connection{*this};
         bool HasScriptEngine() override { return true; }
     } scripts;
-    SetServiceMode(true);
     const auto desktop = qScopeGuard([] { SetServiceMode(false); });
     WriteTestFile(TestPath("alarm.vbs"), "a");
     const std::shared_ptr<CProject> project = engine.MakeProject(engine.devices.AddScripted(2).Index());
@@ -70,9 +69,15 @@ TEST(TronMethods, AProjectInAServiceIsStartedWithThoseScriptsThatAreThere)
     action.type = ALARM_ACTION_SCRIPT;
     action.text = TestPath("alarm.vbs");
     project->settings.alarms.actions.push_back(action);
-    EXPECT_TRUE(TronCall::Run(MethodNamed(TronProjectMethods(), "StartProject"), {project->files.path.Get()}));
-    EXPECT_TRUE(project->IsMeasuring());
-    EXPECT_EQ(project->settings.alarms.actions.back().script, "a\r\n");
+    ScriptedPrompts user;
+    for (const bool asService : {false, true}) {
+        SetServiceMode(asService);
+        EXPECT_TRUE(TronCall::Run(MethodNamed(TronProjectMethods(), "StartProject"), {project->files.path.Get()}));
+        EXPECT_TRUE(project->IsMeasuring());
+        EXPECT_EQ(project->settings.alarms.actions.back().script, "a\r\n");
+        engine.Stop(*project);
+    }
+    EXPECT_EQ(user.shown, QStringList()) << "no client could close a box";
 }
 
 TEST(TronMethods, AMeasuredDeviceIsLeftAloneWhileAClientTalksToIt)
