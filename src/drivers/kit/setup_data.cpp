@@ -10,7 +10,7 @@
 #include "engine/audit/audit_trail.h"
 #include "engine/devices/config/setup_file.h"
 #include "engine/devices/table/device_table.h"
-#include "engine/devices/table/device_types.h"
+#include "engine/devices/table/device_type_table.h"
 #include "engine/devices/texts.h"
 
 QString ChooseSetupToLoad(DeviceType type)

@@ -23,6 +23,7 @@
 #include "engine/devices/io_lists/io_lists.h"
 #include "engine/devices/ports/xnet.h"
 #include "engine/devices/table/device_type_rules.h"
+#include "engine/devices/table/device_type_table.h"
 #include "engine/devices/texts.h"
 #include "engine/hooks/remote_client.h"
 #include "engine/hooks/remote_commands.h"
@@ -73,7 +74,7 @@ int FindFreeSpecifier(DeviceType type)
 
 void SetBuiltInDefaults(DeviceInterfaceData& device)
 {
-    if (IsMultiDropByDefault(device.type)) {
+    if (HasDeviceTrait(device.type, DeviceTrait::MultiDropByDefault)) {
         device.interfaceType = InterfaceType::RS422A;
         device.protocol = LinkProtocol::Rs485Converter;
     }
@@ -89,6 +90,8 @@ bool PrepareRecord(int index, DeviceType type, NewDevice kind)
     device.secAddress = FirstStation;
     SetDeviceIdentity(device, {type, FindFreeSpecifier(type)});
 
+    if (HasFixedChannelCount(type))
+        device.channels = GetDefaultChannelCount(type);
     DeviceCommandBlock block(DEV_CMD_SET_DEFAULTS, index);
     block.parameter = kind == NewDevice::Copy;
     ProcessDeviceCommand(nullptr, block);

@@ -11,7 +11,7 @@
 #include "drivers/kit/management/texts.h"
 #include "engine/devices/config/device_files.h"
 #include "engine/devices/config/setup_file.h"
-#include "engine/devices/table/device_types.h"
+#include "engine/devices/table/device_type_table.h"
 #include "engine/devices/texts.h"
 #include "engine/project/file/texts.h"
 

@@ -7,8 +7,6 @@
 #include "drivers/kit/texts.h"
 #include "drivers/kit/ui/device_dialog.h"
 #include "engine/devices/table/device_table.h"
-#include "engine/devices/table/device_type_rules.h"
-#include "engine/devices/table/device_types.h"
 #include "engine/settings/users/user_access.h"
 #include "workbench/dialogs/devices/com_dialog.h"
 #include "workbench/dialogs/texts.h"
@@ -25,19 +23,11 @@ constexpr int PreCommandLength = 50;
 constexpr int LongestPause = 9999;
 constexpr double ShortestTimeout = 0.1;
 
-bool HasEditablePort(DeviceType type)
-{
-    using enum DeviceType;
-    return IsAnyTypeOf(type, {MODBUS, ALLDRV, Model34970A, WITS}) ||
-           IsInFamilies(type, {UR1000, EBloxx, ISM110, HR2300, Metis, CT, TOPASS, MC5});
-}
-
 Flags<ConverterKind> ConvertersOf(DeviceType type)
 {
-    using enum DeviceType;
     Flags<ConverterKind> kinds;
-    kinds.Assign(ConverterKind::Rs232, type == Model34970A || IsInFamilies(type, {HR2300, Metis}));
-    kinds.Assign(ConverterKind::Rs485, IsInFamilies(type, {UR1000, ISM110, HR2300, Metis}));
+    kinds.Assign(ConverterKind::Rs232, HasDeviceTrait(type, DeviceTrait::Rs232Converter));
+    kinds.Assign(ConverterKind::Rs485, HasDeviceTrait(type, DeviceTrait::Rs485Converter));
     return kinds;
 }
 
@@ -206,7 +196,7 @@ bool InterfaceDialog::OnValidate()
 void EditDeviceInterface(int index, InterfaceOptions options)
 {
     DeviceInterfaceData& device = GetDevice(index);
-    options.portEditable |= HasEditablePort(device.type);
+    options.portEditable |= HasDeviceTrait(device.type, DeviceTrait::EditablePort);
     options.converters = options.converters.value_or(ConvertersOf(device.type));
     InterfaceDialog(device, device.openState != OpenState::Closed || device.inUse, options).DoModal();
 }

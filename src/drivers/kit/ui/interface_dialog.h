@@ -1,16 +1,8 @@
 #pragma once
 
-#include "common/flags.h"
 #include "engine/devices/table/device_interface_data.h"
+#include "engine/devices/table/device_type_table.h"
 #include "toolkit/dialogs/x_dialog.h"
-
-enum class InterfaceKind : unsigned {
-    Rs232 = 0x1,
-    Rs485 = 0x2,
-    Gpib = 0x4,
-    Ethernet = 0x8,
-    Usb = 0x20,
-};
 
 enum class ConverterKind : unsigned {
     Rs232 = 0x1,

@@ -7,7 +7,7 @@
 #include "drivers/kit/texts.h"
 #include "engine/devices/ports/network.h"
 #include "engine/devices/table/device_type_rules.h"
-#include "engine/devices/table/device_types.h"
+#include "engine/devices/table/device_type_table.h"
 #include "engine/devices/texts.h"
 #include "toolkit/lists/x_list_ctrl.h"
 #include "toolkit/style/icons.h"
@@ -29,8 +29,7 @@ constexpr int AddressBytes = 4;
 
 bool IsAdam6000(DeviceType type)
 {
-    using enum DeviceType;
-    return IsAnyTypeOf(type, {A6015, A6017, A6018, A6050, A6051, A6060, A6066, ADQ});
+    return GetDeviceFamily(type) == DeviceType::A6017;
 }
 
 int HighestHarmonicOrder(DeviceType type)
@@ -58,29 +57,11 @@ void CopyLogin(const WTSettingsInfo& from, WTSettingsInfo& to)
     to.usbId = from.usbId;
 }
 
-bool HasFixedChannelCount(DeviceType type)
-{
-    using enum DeviceType;
-    return IsAnyTypeOf(type, {ALLDRV, STorq, DPM2531, GSCTRL}) || IsAdam6000(type) ||
-           IsInFamilies(type, {WT130, WT1030, DM7552});
-}
-
 InterfaceOptions InterfaceOptionsOf(DeviceType type)
 {
-    using enum DeviceType;
-    using Kind = InterfaceKind;
-    if (type == ALLDRV)
-        return {{Kind::Rs232, Kind::Rs485, Kind::Gpib, Kind::Ethernet, Kind::Usb},
-                true,
-                Flags<ConverterKind>{ConverterKind::Rs232, ConverterKind::Rs485}};
-    if (IsAnyTypeOf(type, {WT500, WT1800, WT5000}))
-        return {{Kind::Gpib, Kind::Ethernet, Kind::Usb}};
-    const Flags<Kind> allButRs485 = {Kind::Rs232, Kind::Gpib, Kind::Ethernet, Kind::Usb};
-    if (type == WT3000)
-        return {allButRs485};
-    if (IsAnyTypeOf(type, {WT310, WT330}) || GetDeviceFamily(type) == WT130)
-        return {allButRs485, true, Flags<ConverterKind>(ConverterKind::Rs232)};
-    return {};
+    InterfaceOptions options;
+    options.kinds = FindTypeFact(type, &DeviceTypeInfo::interfaces).value_or(options.kinds);
+    return options;
 }
 
 } // namespace

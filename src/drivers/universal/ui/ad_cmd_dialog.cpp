@@ -9,7 +9,7 @@
 #include "drivers/universal/universal_driver.h"
 #include "engine/devices/connection/communication_test.h"
 #include "engine/devices/table/device_table.h"
-#include "engine/devices/table/device_types.h"
+#include "engine/devices/table/device_type_table.h"
 #include "engine/devices/texts.h"
 #include "engine/project/daf/texts.h"
 #include "toolkit/lists/x_list_ctrl.h"

@@ -6,7 +6,7 @@
 #include "common/prompts.h"
 #include "common/system/program_folders.h"
 #include "engine/devices/table/device_table.h"
-#include "engine/devices/table/device_types.h"
+#include "engine/devices/table/device_type_table.h"
 #include "engine/devices/texts.h"
 
 #include <algorithm>

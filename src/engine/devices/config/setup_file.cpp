@@ -11,7 +11,7 @@
 #include "engine/devices/commands/device_command_block.h"
 #include "engine/devices/config/local_config.h"
 #include "engine/devices/table/device_table.h"
-#include "engine/devices/table/device_types.h"
+#include "engine/devices/table/device_type_table.h"
 #include "engine/devices/texts.h"
 
 namespace {
@@ -37,26 +37,8 @@ QString DefaultExtension(DeviceType type)
 /// Some recorders are set up with the files of their maker's own tool.
 QString OfferedExtension(DeviceType type)
 {
-    using enum DeviceType;
-    switch (GetDeviceFamily(type)) {
-    case DX1000:
-    case DX2000:
-        return "pdl";
-    case DX100:
-    case DX200:
-        return "pnl";
-    case CX1000:
-    case CX2000:
-        return "pcl";
-    case DA100:
-        if (type == DA100)
-            return "ast";
-        if (type == DC100)
-            return "cst";
-        return type == DR130 ? DefaultExtension(type) : "rst";
-    default:
-        return DefaultExtension(type);
-    }
+    const std::optional<const char*> extension = FindTypeFact(type, &DeviceTypeInfo::makerExtension);
+    return extension ? QString(*extension) : DefaultExtension(type);
 }
 
 Text DialogTitle(SetupPurpose purpose)

@@ -11,7 +11,7 @@
 #include "engine/devices/last_device_error.h"
 #include "engine/devices/ports/network.h"
 #include "engine/devices/ports/xgpib.h"
-#include "engine/devices/table/device_types.h"
+#include "engine/devices/table/device_type_table.h"
 #include "engine/devices/texts.h"
 
 namespace {

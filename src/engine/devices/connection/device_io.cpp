@@ -8,7 +8,7 @@
 #include "engine/devices/ports/xcom.h"
 #include "engine/devices/ports/xgpib.h"
 #include "engine/devices/ports/xnet.h"
-#include "engine/devices/table/device_types.h"
+#include "engine/devices/table/device_type_table.h"
 #include "platform/code_page.h"
 
 #include <algorithm>

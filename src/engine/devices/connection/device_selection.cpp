@@ -7,7 +7,7 @@
 #include "engine/devices/last_device_error.h"
 #include "engine/devices/ports/xcom.h"
 #include "engine/devices/ports/xgpib.h"
-#include "engine/devices/table/device_types.h"
+#include "engine/devices/table/device_type_table.h"
 #include "engine/devices/texts.h"
 
 #include <algorithm>

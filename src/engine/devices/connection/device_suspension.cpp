@@ -13,7 +13,7 @@
 #include "engine/devices/config/device_config_file.h"
 #include "engine/devices/connection/communication_test.h"
 #include "engine/devices/device_hooks.h"
-#include "engine/devices/table/device_types.h"
+#include "engine/devices/table/device_type_table.h"
 #include "engine/devices/texts.h"
 #include "engine/hooks/remote_client.h"
 #include "engine/settings/users/users.h"

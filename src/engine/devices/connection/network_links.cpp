@@ -2,7 +2,7 @@
 
 #include "common/system/system_info.h"
 #include "engine/devices/ports/xnet.h"
-#include "engine/devices/table/device_types.h"
+#include "engine/devices/table/device_type_table.h"
 
 #include <mutex>
 
@@ -39,7 +39,7 @@ void InitNetworkDevice(int index)
     DeviceInterfaceData& device = GetDevice(index);
     if (device.interfaceType != InterfaceType::ETHERNET)
         return;
-    const DeviceTcpPort port = GetDeviceTypeInfo(device.type).tcpPort;
+    const DeviceTcpPort port = FindTypeFact(device.type, &DeviceTypeInfo::tcpPort).value_or(DeviceTcpPort());
     if (port.number != 0 && device.address != port.number && device.address < port.ownChoiceFrom)
         device.address = port.number;
 

@@ -4,7 +4,7 @@
 #include "common/system/program_state.h"
 #include "common/system/thread_rules.h"
 #include "engine/devices/commands/driver_registry.h"
-#include "engine/devices/table/device_types.h"
+#include "engine/devices/table/device_type_table.h"
 
 #include <algorithm>
 #include <stdexcept>

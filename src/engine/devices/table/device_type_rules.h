@@ -22,17 +22,16 @@ bool IsPaperlessRecorder(DeviceType type);
 /// The WT power meters that have a login and harmonic analysis.
 bool IsPowerAnalyser(DeviceType type);
 
-// For a new device whose driver sets no defaults.
+/// The user cannot change the number of its channels.
+bool HasFixedChannelCount(DeviceType type);
+/// For a new device whose driver sets no defaults.
 int GetDefaultChannelCount(DeviceType type);
-bool IsMultiDropByDefault(DeviceType type);
 
 bool CanCopyDeviceType(DeviceType type);
-bool CanLockSetupOf(DeviceType type);
 bool CanTransferSetupOf(DeviceType type);
 bool HasOwnSetupEditor(DeviceType type);
 /// Its setup is edited by a program of the maker, of which one may run at a time.
 bool HasExternalSetupEditor(DeviceType type);
-bool TakesUserCommands(DeviceType type);
 
 /// The name of its icon.
 const char* GetDevicePictureName(DeviceType type);

@@ -1,12 +1,8 @@
 #pragma once
 
-// The list of device types, and the one table of what is known about each type. Any thread.
+// The list of device types. What is known about each is its row in device_type_table.cpp.
 
-#include "common/flags.h"
 #include "engine/devices/table/device_id.h"
-
-#include <cstdint>
-#include <limits>
 
 enum class DeviceType : std::int32_t {
     None = static_cast<std::int32_t>(NoDeviceType),
@@ -207,35 +203,3 @@ enum class DeviceType : std::int32_t {
 
 /// Tables indexed by type code have this size.
 inline constexpr int DeviceTypeLimit = 200;
-
-enum class DeviceTrait : std::uint32_t {
-    ThermalCamera = 0x1,
-    PowerMeter = 0x2,
-    CompactSelectText = 0x4, ///< Addressed on a multi-drop line by ESC "O05".
-    SpacedSelectText = 0x8,  ///< Addressed by ESC "O 05".
-    EchoesSelectText = 0x10,
-    AnswersStatusProbe = 0x20,  ///< A serial test expects a reply that starts with "ER".
-    AnswersErrorProbe = 0x40,   ///< A serial test expects "ERROR".
-    NeedsNoRemoteLock = 0x80,   ///< Takes a second connection beside the service's.
-    TakesGpibTextWhole = 0x100, ///< ESC T and ESC D belong to its own command set.
-    RestsAfterGpibReply = 0x200,
-};
-
-/// The TCP port on which the devices of a type listen.
-struct DeviceTcpPort {
-    int number = 0;                                      ///< 0: whatever the user entered.
-    int ownChoiceFrom = std::numeric_limits<int>::max(); ///< A configured port from this number on is kept.
-};
-
-struct DeviceTypeInfo {
-    DeviceType type = DeviceType::None;
-    const char* name = "";                ///< As in the device configuration file and in display names.
-    DeviceType family = DeviceType::None; ///< The type that leads a group of like models.
-    const char* setupExtension = "";
-    Flags<DeviceTrait> traits = {};
-    DeviceTcpPort tcpPort = {};
-};
-
-/// An unknown code gives the empty entry of `DeviceType::None`.
-const DeviceTypeInfo& GetDeviceTypeInfo(DeviceType type);
-bool HasDeviceTrait(DeviceType type, DeviceTrait trait);

@@ -13,7 +13,7 @@
 #include "engine/acquisition/manager/service_status.h"
 #include "engine/devices/connection/communication_test.h"
 #include "engine/devices/table/device_type_rules.h"
-#include "engine/devices/table/device_types.h"
+#include "engine/devices/table/device_type_table.h"
 #include "engine/devices/texts.h"
 #include "engine/project/runtime/texts.h"
 #include "engine/settings/startup/last_settings.h"
@@ -204,7 +204,7 @@ DeviceRule ForTypes(bool (*fits)(DeviceType))
 
 CommandState LockState(int index)
 {
-    return {CanLockSetupOf(GetDevice(index).type), !GetDevice(index).lockedSetup.isEmpty()};
+    return {HasDeviceTrait(GetDevice(index).type, DeviceTrait::LocksSetup), !GetDevice(index).lockedSetup.isEmpty()};
 }
 
 void HandleCommandsOfOneDevice(DMView& view)
@@ -228,7 +228,9 @@ void HandleCommandsOfOneDevice(DMView& view)
     handle(DeviceCmd::LockSetup, Right::LockSetup, LockState, ToggleSetupLock);
     handle(DeviceCmd::Test, Right::TestDevice, CanTest,
            [](int index) { CheckDeviceCommunication(index, TestReport::Always); });
-    handle(DeviceCmd::SendCommands, Right::SendCommands, ForTypes(TakesUserCommands), ShowDeviceCommands);
+    handle(DeviceCmd::SendCommands, Right::SendCommands,
+           ForTypes([](DeviceType type) { return HasDeviceTrait(type, DeviceTrait::TakesUserCommands); }),
+           ShowDeviceCommands);
     handle(DeviceCmd::QornEditor, Right::PlcEditor, ForTypes([](DeviceType type) { return type == DeviceType::W750; }),
            OpenQornEditor);
 }

@@ -1,5 +1,6 @@
 #include "engine/devices/table/device_gaps.h"
-#include "engine/devices/table/device_types.h"
+#include "engine/devices/table/device_type_rules.h"
+#include "engine/devices/table/device_type_table.h"
 #include "support/test_devices.h"
 
 #include <gtest/gtest.h>
@@ -21,6 +22,21 @@ TEST(DeviceTypes, EveryTypeIsFoundAgainByItsDisplayName)
     EXPECT_EQ(FindDeviceTypeByName(""), DeviceType::None);
     EXPECT_EQ(GetDeviceFamily(DeviceType::GM10), DeviceType::GX20);
     EXPECT_TRUE(IsThermalCameraType(DeviceType::A325));
+}
+
+TEST(DeviceTypes, AModelIsLikeItsFamilyButForWhatItsRowSays)
+{
+    using enum DeviceType;
+    EXPECT_STREQ(GetDevicePictureName(GP10), "instrument-recorder");
+    EXPECT_STREQ(GetDevicePictureName(GM10), "instrument-module");
+    EXPECT_EQ(GetDefaultChannelCount(WT2030), 72);
+    EXPECT_EQ(GetDefaultChannelCount(WT2010), 25);
+    EXPECT_TRUE(CanTransferSetupOf(MV100));
+    EXPECT_FALSE(CanTransferSetupOf(DX100P));
+    EXPECT_FALSE(HasDeviceTrait(DAQ970A, DeviceTrait::EditablePort));
+    // One whose row says nothing, and one that has none.
+    EXPECT_TRUE(CanCopyDeviceType(MQTT) && !HasFixedChannelCount(MQTT));
+    EXPECT_FALSE(CanCopyDeviceType(DeviceType{199}));
 }
 
 TEST(DeviceTable, PrefersTheFirstActiveMatchAndElseTakesTheLastInactive)

@@ -9,7 +9,7 @@
 #include "common/texts.h"
 #include "engine/devices/commands/command_processor.h"
 #include "engine/devices/table/device_table.h"
-#include "engine/devices/table/device_types.h"
+#include "engine/devices/table/device_type_table.h"
 #include "engine/hooks/remote_client.h"
 #include "engine/project/dataops/data_operations.h"
 #include "engine/project/dataops/texts.h"
@@ -30,13 +30,6 @@ struct SGFDeviceInfo {
     QStringList files = {};
     QString converted = {};
 };
-
-bool KeepsDataInMemory(DeviceType type)
-{
-    using enum DeviceType;
-    constexpr std::array Loggers{OPUS20, OPUS300, W750, Easybus, RMSLOGL, RMSLOGR, TR7};
-    return std::ranges::find(Loggers, type) != Loggers.end() || GetDeviceFamily(type) == PWX700;
-}
 
 /// A temporary project; empty when the files cannot be read.
 QString Convert(const QStringList& files)
@@ -153,7 +146,8 @@ std::vector<int> GapCapableDevices(const CProject& project)
 {
     std::vector<int> devices;
     for (const ScanDeviceEntry& entry : project.scanDevices) {
-        if (IsRunningAnywhere(project) && KeepsDataInMemory(entry.deviceType) && IsConfiguredDevice(entry.deviceIndex))
+        if (IsRunningAnywhere(project) && HasDeviceTrait(entry.deviceType, DeviceTrait::KeepsDataInMemory) &&
+            IsConfiguredDevice(entry.deviceIndex))
             devices.push_back(entry.deviceIndex);
     }
     return devices;
