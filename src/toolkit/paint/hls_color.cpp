@@ -106,12 +106,7 @@ double ContrastRatio(Color first, Color second)
 Color DarkenForContrast(Color color, double ratio)
 {
     constexpr Color White = Rgb(ByteMax, ByteMax, ByteMax);
-    constexpr int PaleFrom = ByteMax * 3 / 4;
-    Hls hls = RgbToHls(color);
-    // Or a pale colour would end as the strong one of its hue.
-    if (hls.luminance > PaleFrom)
-        hls.saturation /= 2;
-    for (; hls.luminance > 0 && ContrastRatio(color, White) < ratio; color = HlsToRgb(hls))
+    for (Hls hls = RgbToHls(color); hls.luminance > 0 && ContrastRatio(color, White) < ratio; color = HlsToRgb(hls))
         --hls.luminance;
     return color;
 }

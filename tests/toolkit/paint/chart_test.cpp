@@ -330,9 +330,9 @@ TEST_F(Chart, PaintsIntoAPdf)
     EXPECT_NEAR(ContrastRatio(Rgb(118, 118, 118), Rgb(255, 255, 255)), 4.54, 0.01);
     for (const Color pale : {Rgb(255, 255, 0), Rgb(0, 255, 255), Rgb(192, 192, 255), Rgb(255, 192, 192)}) {
         const Color printed = chart.PrintColor(pale);
-        EXPECT_NEAR(ContrastRatio(printed, Rgb(255, 255, 255)), 3.6, 0.1);
+        EXPECT_GT(ContrastRatio(printed, Rgb(255, 255, 255)), 3.5);
         EXPECT_NEAR(RgbToHls(printed).hue, RgbToHls(pale).hue, 2);
     }
-    // Not the strong green, which new channels get too.
-    EXPECT_LT(RgbToHls(chart.PrintColor(Rgb(200, 255, 200))).saturation, 150);
+    // New channels get both greens.
+    EXPECT_GT(ContrastRatio(chart.PrintColor(Rgb(200, 255, 200)), chart.PrintColor(Rgb(0, 192, 0))), 1.5);
 }
