@@ -1,7 +1,9 @@
 #include "app/frame/tool_bars.h"
 #include "engine/acquisition/manager/da_manager.h"
+#include "engine/acquisition/manager/unattended_start.h"
 #include "engine/project/dataops/copying/project_extraction.h"
 #include "engine/project/file/file_names.h"
+#include "engine/project/math/math_preparation.h"
 #include "engine/project/model/interfaces/project_views.h"
 #include "engine/project/model/interfaces/window_layouts.h"
 #include "engine/project/model/open_projects.h"
@@ -61,6 +63,19 @@ TEST_F(LiveWindows, TheExampleStartsWithATrendAndBarsAndAMinimisedBaseWindow)
     EXPECT_TRUE(Find(WindowKind::Base)->ParentFrame()->isMinimized());
     // Or the layout would come a second time.
     EXPECT_EQ(std::ranges::count(TheCommandQueue().Commands(), MF_CMD_SHOW_LAYOUT, &MainFrameCommandInfo::code), 0);
+}
+
+TEST_F(LiveWindows, AStartThatAnAlarmEndsAtOnceTellsWhichOne)
+{
+    constexpr int Patience = 30000;
+    const ScriptedPrompts user;
+    project.channels[0].settings.levels[0].flags.Set(ALARM_FLAG_STOP_DAQ);
+    project.channels[0].settings.levels[0].valueText = "-1";
+    ASSERT_TRUE(InitMath(project));
+    ASSERT_TRUE(QTest::qWaitFor([this] { return !project.IsMeasuring(); }, Patience));
+    PostOnlineLayout(project, 0);
+    ASSERT_TRUE(QTest::qWaitFor([&] { return !user.shown.isEmpty(); }, Patience));
+    EXPECT_EQ(user.shown, QStringList("Demo: alarm H1 of channel 1 (Signal 1.1) has stopped the measurement"));
 }
 
 TEST_F(LiveWindows, ClosingTheBaseWindowMinimisesItAndThenClosesAnIdleProject)

@@ -8,6 +8,7 @@
 #include "common/log/service_message.h"
 #include "common/numbers/number_scanner.h"
 #include "common/time/clock.h"
+#include "engine/acquisition/alarms/alarm_actions.h"
 #include "engine/acquisition/engine/device_tests.h"
 #include "engine/acquisition/engine/project_control.h"
 #include "engine/acquisition/engine/start_request.h"
@@ -204,6 +205,13 @@ void StopOnTrigger(CProject& project, Command command)
         TheDAManager().RemoveProject(project);
 }
 
+/// An alarm may have ended the measurement before the windows of its start open.
+QString WhyStartHasEnded(const CProject& project, const QString& layout)
+{
+    const bool isOfStart = layout == project.settings.onlineLayout.reference && !project.IsRemoteView();
+    return isOfStart && !project.IsMeasuring() ? FindAlarmStop(project) : QString();
+}
+
 void ShowLayout(CProject& project, Command command)
 {
     const auto value = static_cast<unsigned>(command.value);
@@ -219,6 +227,8 @@ void ShowLayout(CProject& project, Command command)
             layouts.RemoveLayout(&project, command.text1);
         break;
     default:
+        if (const QString reason = WhyStartHasEnded(project, command.text1); !reason.isEmpty())
+            return ServiceMessageText(reason);
         Connected<ProjectViews>().ShowWindowLayout(project, command.text1);
     }
     Connected<ManagerDialogs>().ActivateManagerWindow();

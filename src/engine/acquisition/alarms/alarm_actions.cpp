@@ -3,9 +3,11 @@
 #include "common/files/paths.h"
 #include "common/format.h"
 #include "common/numbers/whole_value.h"
+#include "common/time/clock.h"
 #include "common/time/time_text.h"
 #include "engine/acquisition/alarms/alarm_action_queue.h"
 #include "engine/acquisition/alarms/texts.h"
+#include "engine/acquisition/messages/message_log.h"
 #include "engine/hooks/automatic_actions.h"
 #include "engine/project/alarms/alarm_lines.h"
 #include "engine/project/model/channels/alarm_names.h"
@@ -20,6 +22,7 @@
 namespace {
 
 constexpr int ValueWidthBeforeDecimals = 7;
+constexpr char StopTextEnd[] = " has stopped the measurement";
 
 QString ProjectName(const CProject& project)
 {
@@ -130,6 +133,11 @@ void QueueImage(const CProject& project, const AlarmActionInfo& action, const Al
     TheAlarmActionQueue().Add(std::move(entry), {event.channel->number, event.level, event.alarmId});
 }
 
+QString StopTextStart(const CProject& project)
+{
+    return ProjectName(project) + ": alarm ";
+}
+
 void StopMeasurement(CProject& project, const AlarmEvent& event)
 {
     const bool isStopping =
@@ -137,9 +145,9 @@ void StopMeasurement(CProject& project, const AlarmEvent& event)
     project.run.requests.Set(ScanRequest::Stop);
     if (!isStopping && !project.run.kind.HasAny({RunKind::Reference, RunKind::Test})) // these go on
         AddDeviceMessage(MessageKind::SystemInformation,
-                         Format("%s: alarm %s of channel %d (%s) has stopped the measurement", ProjectName(project),
-                                FormatAlarmName(*event.channel, event.level), event.channel->number,
-                                event.channel->settings.tag));
+                         StopTextStart(project) +
+                             Format("%s of channel %d (%s)%s", FormatAlarmName(*event.channel, event.level),
+                                    event.channel->number, event.channel->settings.tag, StopTextEnd));
 }
 
 } // namespace
@@ -158,6 +166,18 @@ AlarmEvent DescribeAlarmEvent(const CProject& project, const Channel& channel, i
             .value = channel.run.current.value,
             .valueStatus = channel.run.current.status,
             .limit = limit.valid && level < StandardLevelCount ? std::optional(limit.value) : std::nullopt};
+}
+
+QString FindAlarmStop(const CProject& project)
+{
+    const std::vector<DAMessage> messages = TheMessageLog().Messages();
+    const QString start = StopTextStart(project);
+    const TimeValue earliest = GetLocalTimeSeconds() - SecondsPerMinute;
+    const auto isStop = [&](const DAMessage& message) {
+        return message.time >= earliest && message.text.startsWith(start) && message.text.endsWith(StopTextEnd);
+    };
+    const auto found = std::find_if(messages.rbegin(), messages.rend(), isStop);
+    return found != messages.rend() ? found->text : QString();
 }
 
 void QueueAlarmActions(CProject& project, const AlarmEvent& event)

@@ -27,6 +27,8 @@ struct AlarmEvent {
 AlarmEvent DescribeAlarmEvent(const CProject& project, const Channel& channel, int level, AlarmChange change);
 
 void QueueAlarmActions(CProject& project, const AlarmEvent& event);
+/// What the message log tells of an alarm that has ended the project's measurement in the last minute; empty for none.
+QString FindAlarmStop(const CProject& project);
 /// For an alarm that was found in filled gap data.
 void QueueGapAlarmActions(CProject& project, const Channel& channel, int level, const GapAlarmData& gap);
 
