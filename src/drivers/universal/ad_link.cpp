@@ -80,11 +80,11 @@ bool ADLink::CanBeRedialled() const
            m_device.autoRun.openOnDemand == 0;
 }
 
-OpenResult ADLink::Redial()
+OpenResult ADLink::Redial(bool isForNextPage)
 {
     const DeviceStatus statusBefore = m_device.lastStatus;
     const OpenResult result = ReconnectDevice(m_index, false, true);
-    if (result == OpenResult::Ok)
+    if (result == OpenResult::Ok && !isForNextPage)
         RestoreDeviceOutputs(m_index); // the device may have been restarted meanwhile
     else if (result == OpenResult::Connecting)
         m_device.lastStatus = statusBefore; // it has not failed yet

@@ -23,8 +23,8 @@ public:
 
     /// Whether a new connection is as good as this one, without a library or a command that has to prepare it.
     bool CanBeRedialled() const;
-    /// One step towards a new connection in place of one that was ended on purpose.
-    OpenResult Redial();
+    /// One step towards a new connection in place of one that was ended on purpose, or by a server behind its page.
+    OpenResult Redial(bool isForNextPage);
 
     /// `Ok`, `Busy` or `NotPossible`.
     OpenResult Select(double waitSeconds = 0);

@@ -163,6 +163,11 @@ DeviceStatus ADPoll::RunLines()
         case ADLineType::Send:
             if (const std::optional<DeviceStatus> status = CheckForLateReply())
                 return *status;
+            if (m_scan.hasServerEnded && line.info.IsHttp() && !m_link.Library().IsLoaded()) {
+                m_link.EndDialogue();
+                m_redialStart = GetPerformanceSeconds();
+                return Redial();
+            }
             m_link.Send(line.bytes);
             if (IsTraceCategoryOn(PollTraceCategory))
                 TraceCategory(PollTraceCategory, BytesToHex(line.bytes), "ALLDRV Sent");
@@ -264,6 +269,7 @@ ADPoll::Cut ADPoll::CutHttpReply(QByteArrayView unread)
         ParseHttpReply(unread, m_link.IsConnected() ? HttpConnection::Open : HttpConnection::Ended);
     if (!reply)
         return Cut::Nothing;
+    m_scan.hasServerEnded = reply->closesConnection;
     if (reply->closesConnection && m_device.autoRun.openOnDemand == 0)
         m_device.autoRun.openOnDemand = OpenOnDemandByDriver;
     m_reply = reply->content;
@@ -322,7 +328,13 @@ DeviceStatus ADPoll::Settle()
 
 DeviceStatus ADPoll::Redial()
 {
-    const OpenResult result = m_link.Redial();
+    const OpenResult result = m_link.Redial(m_scan.hasServerEnded);
+    if (result == OpenResult::Ok && std::exchange(m_scan.hasServerEnded, false)) {
+        if (m_link.Select() != OpenResult::Ok)
+            return FailAndRecover();
+        m_scan.receiving = false;
+        return Enter(Phase::RunLines);
+    }
     if (result == OpenResult::Ok) {
         m_isRestartDue = true;
         return Enter(Phase::Start);

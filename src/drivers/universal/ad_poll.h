@@ -28,7 +28,7 @@ private:
         Receive = 2,
         Finished = 3,
         Settle = 4,  ///< After a time-out.
-        Redial = 5,  ///< The same, to repeat the scan on a new connection.
+        Redial = 5,  ///< The same, to repeat the scan on a new connection, or to ask a web server for its next page.
         Restart = 6, ///< After the start command that follows an outage.
     };
 
@@ -46,6 +46,7 @@ private:
         qsizetype consumed = 0;
         int unread = 0; ///< Bytes that came behind the reply.
         bool brokeOff = false;
+        bool hasServerEnded = false; ///< It closes the connection behind each page.
         int valueCount = 0;
         int seriesCount = 0;
         double requestTime = 0;

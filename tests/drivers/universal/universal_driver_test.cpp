@@ -276,6 +276,20 @@ TEST_P(UniversalOverHttp, RecordsAndResumesAfterTheServerWasAway)
                 ElementsAre(ElementsAre(1.5, -2.5, 42), ElementsAre(NoData, NoData, 42), ElementsAre(7, -2.5, 42)));
 }
 
+TEST_P(UniversalOverHttp, ReadsSeveralPagesInAScan)
+{
+    UseTcp(StartWebServer(0, GetParam(), "1.5"));
+    SetLines({{.type = Send, .text = "/unannounced", .endMode = ADEndMode::HttpGet},
+              {.type = Receive, .endMode = ADEndMode::HttpGet},
+              Value("A", "(1)\"t\":"),
+              {.type = Send, .text = "/values", .endMode = ADEndMode::HttpGet},
+              {.type = Receive, .endMode = ADEndMode::HttpGet},
+              Value("B", "(2)\"t\":")});
+    StartRecording();
+    RecordValue(1.5);
+    EXPECT_THAT(StopAndDecode(), testing::Contains(ElementsAre(1.5, -2.5, 42)));
+}
+
 TEST(UniversalConfiguration, CommandsThatLookLikeKeysOfTheFileStayCommands)
 {
     TestDevices devices;
