@@ -12,10 +12,11 @@ namespace {
 
 constexpr int LinesPerChannel = 6;
 
-/// The network gives a number without the "+" and the blanks that users write.
+/// The network gives a number without the "+" and what users write to group its digits.
 QString PlainNumber(const QString& senderId)
 {
-    const QString digits = senderId.startsWith('+') ? senderId.sliced(1).remove(' ') : QString();
+    QString digits = senderId.startsWith('+') ? senderId.sliced(1) : QString();
+    digits.removeIf([](QChar each) { return QStringView(u" -/().").contains(each); });
     return digits.isEmpty() ? senderId : digits;
 }
 

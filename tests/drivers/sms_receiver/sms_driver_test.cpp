@@ -114,7 +114,7 @@ TEST_F(SMSReceiver, TakesTheValuesOfItsSenders)
     Arrive("2", "22");
     EXPECT_EQ(Poll(), "A:(4) B:2");
 
-    Prepare({{.name = "C", .senderId = "+49 171 23456"}});
+    Prepare({{.name = "C", .senderId = "+49 (171) 23-456"}});
     Arrive("3", "+4917123456");
     Arrive("4", "+4917123457");
     EXPECT_EQ(Poll(), "C:3");
