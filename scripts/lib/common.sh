@@ -45,14 +45,15 @@ install_test_peers() {
 
 # Builds the given targets, or everything. With tests=OFF nothing is installed that only tests need.
 build() {
-    local tests=${tests:-ON} end='Only for running the tests'
+    local tests=${tests:-ON} end='Only for running the tests' cache=build/$preset/CMakeCache.txt
     [[ $tests == ON ]] || end='Building the tests'
     install_packages <(sed "/^# $end/,\$d" "$root/scripts/packages.txt")
     (
         cd "$root"
         if [[ ! -f build/$preset/build.ninja ]] ||
-            { [[ $tests == ON ]] && grep -q '^BUILD_TESTING:BOOL=OFF' "build/$preset/CMakeCache.txt"; }; then
-            cmake --preset "$preset" -DBUILD_TESTING="$tests"
+            { [[ $tests == ON ]] && { grep -q '^BUILD_TESTING:BOOL=OFF' "$cache" ||
+                ! grep -qxF "ZELK_TEST_FILES:STRING=${ZELK_TEST_FILES:-}" "$cache"; }; }; then
+            cmake --preset "$preset" -DBUILD_TESTING="$tests" -DZELK_TEST_FILES="${ZELK_TEST_FILES:-}"
         fi
         cmake --build --preset "$preset" --parallel "${JOBS:-$(nproc)}" ${1:+--target "$@"}
     )
