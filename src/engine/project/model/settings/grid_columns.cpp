@@ -9,16 +9,25 @@ constexpr std::array<ConfigColumn, UserColumnCount> UserColumns{
     ConfigColumn::User6,  ConfigColumn::User7,  ConfigColumn::User8,  ConfigColumn::User9,  ConfigColumn::User10,
     ConfigColumn::User11, ConfigColumn::User12, ConfigColumn::User13, ConfigColumn::User14, ConfigColumn::User15};
 
-constexpr std::array<int, ConfigColumnCount> DefaultWidths{50, 104, 80, 70,  170, 200, 45, 100, 100, 50, 35, 35, 35, 35,
-                                                           70, 250, 40, 130, 90,  120, 80, 80,  80,  80, 80, 60, 35, 80,
-                                                           80, 80,  80, 80,  45,  40,  80, 80,  80,  80, 80, 80, 55};
+constexpr int UsualWidth = 80;
 
-// Columns that were added later have high numbers; this keeps the user columns together.
-constexpr std::array<int, ConfigColumnCount> DefaultPositions{0,  1,  2,  3,  4,  5,  6,  7,  8,  9,  10, 11, 12, 13,
-                                                              14, 15, 16, 17, 18, 19, 20, 21, 22, 23, 24, 35, 36, 25,
-                                                              26, 27, 28, 29, 37, 38, 30, 31, 32, 33, 34, 39, 40};
+constexpr std::pair<ConfigColumn, int> OtherWidths[] = {
+    {ConfigColumn::Number, 50},     {ConfigColumn::Device, 104},     {ConfigColumn::Unit, 70},
+    {ConfigColumn::Tag, 170},       {ConfigColumn::Comment, 200},    {ConfigColumn::Color, 45},
+    {ConfigColumn::YMin, 100},      {ConfigColumn::YMax, 100},       {ConfigColumn::Decimals, 50},
+    {ConfigColumn::Text, 35},       {ConfigColumn::Graphic, 35},     {ConfigColumn::Digital, 35},
+    {ConfigColumn::Export, 35},     {ConfigColumn::Marker, 70},      {ConfigColumn::Formula, 250},
+    {ConfigColumn::MathOn, 40},     {ConfigColumn::Alarm, 130},      {ConfigColumn::ZeroCorrection, 90},
+    {ConfigColumn::Output, 120},    {ConfigColumn::DataMode, 60},    {ConfigColumn::Logarithmic, 35},
+    {ConfigColumn::SavingType, 45}, {ConfigColumn::SavingValue, 40}, {ConfigColumn::LineWidth, 55}};
 
 constexpr ConfigColumn LastShownByDefault = ConfigColumn::Alarm;
+
+int DefaultWidth(ConfigColumn column)
+{
+    const auto* found = std::ranges::find(OtherWidths, column, &std::pair<ConfigColumn, int>::first);
+    return found == std::end(OtherWidths) ? UsualWidth : found->second;
+}
 
 } // namespace
 
@@ -37,10 +46,16 @@ std::optional<int> UserColumnIndex(ConfigColumn column)
 
 ColumnLayout DefaultColumnLayout()
 {
+    std::array<ConfigColumn, ConfigColumnCount> order;
+    for (int column = 0; column < ConfigColumnCount; ++column)
+        order[column] = static_cast<ConfigColumn>(column);
+    // Columns that were added later have high numbers; this keeps the user columns together.
+    std::ranges::stable_partition(std::ranges::find(order, UserColumns.front()), order.end(),
+                                  [](ConfigColumn column) { return UserColumnIndex(column).has_value(); });
     ColumnLayout layout;
-    for (std::size_t column = 0; column < layout.size(); ++column) {
-        const bool visible = static_cast<ConfigColumn>(column) <= LastShownByDefault;
-        layout[column] = {visible, DefaultWidths[column], DefaultPositions[column]};
+    for (int position = 0; position < ConfigColumnCount; ++position) {
+        const ConfigColumn column = order[position];
+        layout[static_cast<int>(column)] = {column <= LastShownByDefault, DefaultWidth(column), position};
     }
     return layout;
 }

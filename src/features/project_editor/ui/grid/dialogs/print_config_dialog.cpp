@@ -1,71 +1,21 @@
 #include "features/project_editor/ui/grid/dialogs/print_config_dialog.h"
 
 #include "common/format.h"
-#include "features/project_editor/grid_cells.h"
+#include "features/project_editor/column_table.h"
 
 #include <algorithm>
 
 namespace {
 
-struct ColumnBox {
-    int id = NoId;
-    const char* caption = nullptr; ///< null for a user column
-};
-
-/// By `ConfigColumn`.
-constexpr std::array<ColumnBox, ConfigColumnCount> Boxes{{
-    {},
-    {3214, "Device"},
-    {2759, "Channel name"},
-    {3021, "Unit"},
-    {3638, "Tag"},
-    {2720, "Comment"},
-    {3205, "Color"},
-    {3641, "YMin"},
-    {3644, "YMax"},
-    {3646, ".*"},
-    {3648, "Text output"},
-    {3650, "Graphic output"},
-    {3652, "Digital output"},
-    {3654, "Export output"},
-    {3656, "Marker"},
-    {2695, "Math formula"},
-    {3659, "Math on"},
-    {3281, "Alarms (extra page)"},
-    {4145, "Reference measurement"},
-    {3518, "Output (extra page)"},
-    {4147},
-    {4148},
-    {4149},
-    {4150},
-    {4151},
-    {4152, "Data mode"},
-    {3867, "LOG"},
-    {4153},
-    {4154},
-    {4155},
-    {4156},
-    {4157},
-    {4158, "Save factor"},
-    {},
-    {4159},
-    {4160},
-    {4161},
-    {4162},
-    {4163},
-    {},
-    {4164, "Line width"},
-}};
+constexpr std::array<int, UserColumnCount> UserColumnBoxes{4147, 4148, 4149, 4150, 4151, 4153, 4154, 4155,
+                                                           4156, 4157, 4159, 4160, 4161, 4162, 4163};
 
 constexpr int BoxesPerColumn = 14;
 
-QString CaptionOf(const CProject& project, ConfigColumn column)
+QString UserColumnName(const CProject& project, int userColumn)
 {
-    const std::optional<int> user = UserColumnIndex(column);
-    if (!user)
-        return Boxes[static_cast<int>(column)].caption;
-    const QString name = GetColumnHeading(project, column).replace(u'&', "&&");
-    return name.isEmpty() ? Format("User column %d", *user + 1) : name;
+    const QString name = QString(project.settings.userColumns[userColumn].name).replace(u'&', "&&");
+    return name.isEmpty() ? Format("User column %d", userColumn + 1) : name;
 }
 
 } // namespace
@@ -89,8 +39,11 @@ DialogPrintConfig::DialogPrintConfig(const CProject& project, const std::vector<
     };
     add(IdBasicPage, "Basic project configuration", PrintBasicPageMark);
     for (const ConfigColumn column : m_columnOrder) {
-        if (const int id = Boxes[static_cast<int>(column)].id; id != NoId)
-            add(id, CaptionOf(project, column), static_cast<int>(column));
+        const int entry = static_cast<int>(column);
+        if (const std::optional<int> user = UserColumnIndex(column))
+            add(UserColumnBoxes[*user], UserColumnName(project, *user), entry);
+        else if (const PrintBox& box = FindStandardColumn(column)->printBox; box.id != NoId)
+            add(box.id, box.caption, entry);
     }
     add(IdOptions, "Options", PrintOptionsMark);
     boxes.Stretch();
