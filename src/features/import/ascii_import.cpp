@@ -96,9 +96,7 @@ public:
     std::shared_ptr<CProject> Read(std::optional<Text>& failure)
     {
         const std::int64_t fileStart = m_lines.Position();
-        for (int line = 0; line < m_settings.headerLines && m_lines.Next(); ++line) {
-        }
-        std::int64_t dataStart = m_lines.Position();
+        std::int64_t dataStart = FindHeaderEnd();
         m_lines.Seek(fileStart);
         m_exported = FindExportedRows(m_lines, m_settings, dataStart);
         if (m_exported)
@@ -121,6 +119,25 @@ public:
     }
 
 private:
+    /// A logger whose file was taken from it goes on with a new one, which may have no header.
+    std::int64_t FindHeaderEnd()
+    {
+        AsciiLineParser parser(m_settings);
+        for (int line = 0; line < m_settings.headerLines; ++line) {
+            const std::int64_t position = m_lines.Position();
+            const std::optional<QByteArrayView> text = m_lines.Next();
+            if (!text)
+                break;
+            const bool mayBeScan = m_isWholeFileWanted && m_settings.useDateTime;
+            if (mayBeScan && parser.Parse(*text) == ImportLineParser::Result::Fields &&
+                std::ranges::any_of(parser.Fields(), [this](QByteArrayView field) {
+                    return ParseImportValue(field, HasDecimalComma(field)).IsValid();
+                }))
+                return position;
+        }
+        return m_lines.Position();
+    }
+
     std::unique_ptr<ImportLineParser> MakeParser() const
     {
         if (m_exported)

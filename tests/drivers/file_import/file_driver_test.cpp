@@ -364,6 +364,15 @@ TEST_F(FileDevice, LeavesAFileThatIsStillBeingWritten)
     EXPECT_THAT(Cycle(), ElementsAre("1: 1", "2: 2"));
 }
 
+TEST_F(FileDevice, ALoggerMayGoOnWithoutAHeaderInAFileThatWasTakenFromIt)
+{
+    settings.asciiImport.headerLines = 2;
+    Drop("oven.csv", "Oven 7\n24.12.24 Time T1\n" + Lines({1, 2}));
+    EXPECT_THAT(Cycle(), ElementsAre("1: 1", "2: 2"));
+    Drop("oven.csv", Lines({3, 4}));
+    EXPECT_THAT(Cycle() + Cycle(), ElementsAre("3: 3", "4: 4"));
+}
+
 TEST_F(FileDevice, WhatCannotBeReadWholeStaysAndIsReported)
 {
     QByteArray wide("\xFF\xFE");
