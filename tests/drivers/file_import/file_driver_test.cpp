@@ -405,8 +405,19 @@ TEST_F(FileDevice, AnInstrumentThatIsScannedBesideAFileServesOtherProjectsWhileN
     engine.Run(10);
     EXPECT_GE(other->run.scanCount, 10);
     EXPECT_LE(meter.Count(DEV_CMD_GET_DATA), 13);
-    Drop("oven.csv", Lines({1}));
-    RunUntilScans(*waiting, 1);
+    Drop("oven.csv", Lines({1, 2}));
+    RunUntilScans(*waiting, 2);
+    engine.Run(5);
+    engine.Stop(*waiting);
+
+    const DecodedFile file = DataFileDecoder({.channels = 2}).Decode(ReadTestFile(TestPath("Plant.dat")));
+    ASSERT_EQ(file.blocks.size(), 2u) << "one for each row, however long they were waited for";
+    for (const float second : {1, 2}) {
+        const DecodedBlock& block = file.blocks[static_cast<std::size_t>(second) - 1];
+        EXPECT_EQ(block.time, Ten + second);
+        EXPECT_EQ(block.values[0], (DecodedValue{0, second}));
+        EXPECT_EQ(block.values[1]->status, 0);
+    }
 }
 
 TEST_F(FileDevice, StopsThoughItsFolderHangs)

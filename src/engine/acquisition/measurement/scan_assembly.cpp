@@ -61,15 +61,16 @@ bool DeliversOneRecord(const DeviceInterfaceData& device)
     return device.type == DeviceType::FILEDRV || device.type == DeviceType::KEYDRV;
 }
 
-auto LastPolledDevice(const CProject& project)
+auto LastFileDevice(const CProject& project)
 {
-    return std::find_if(project.scanDevices.rbegin(), project.scanDevices.rend(), IsPolled);
+    return std::find_if(project.scanDevices.rbegin(), project.scanDevices.rend(), [](const ScanDeviceEntry& entry) {
+        return IsPolled(entry) && entry.deviceType == DeviceType::FILEDRV;
+    });
 }
 
 bool IsTimedByFiles(const CProject& project)
 {
-    const auto last = LastPolledDevice(project);
-    return last != project.scanDevices.rend() && last->deviceType == DeviceType::FILEDRV;
+    return LastFileDevice(project) != project.scanDevices.rend();
 }
 
 /// `age` counts the periods back from the newest.
@@ -210,7 +211,7 @@ void ScanAssembly::FollowFileTiming()
     // A record from a file stands for itself, however long the scan has waited for it.
     m_schedule.catchUpCount = 1;
     // The scans that would fill the block buffer come only with the next file.
-    if (!GetDevice(LastPolledDevice(m_project)->deviceIndex).dataReady)
+    if (!GetDevice(LastFileDevice(m_project)->deviceIndex).dataReady)
         m_run.jobs.Set(ProjectJob::SaveNow);
 }
 
@@ -293,7 +294,7 @@ std::optional<TimeValue> ScanAssembly::TimeFromDevice() const
 {
     if (!IsTimedByFiles(m_project))
         return std::nullopt;
-    const ConstScanRecord record = shares[m_project.scanDevices.crend() - LastPolledDevice(m_project) - 1].record;
+    const ConstScanRecord record = shares[m_project.scanDevices.crend() - LastFileDevice(m_project) - 1].record;
     return record.empty() ? std::nullopt : std::optional(GetScanTime(record));
 }
 
