@@ -107,6 +107,7 @@ TEST(ExportJourney, AnalysesAndReportsOpenFromTheMenuAndAReportWritesItself)
         ScheduleInfo& schedule = project.settings.reports[0].schedule;
         schedule.intervalOn = true;
         schedule.Reset(GetLocalTimeSeconds() - SecondsPerHour);
+        schedule.watchedSince = schedule.lastRun; // or it would pass over this hour
     }
     ASSERT_TRUE(QTest::qWaitFor([] { return QFile::exists(TestPath("week.csv")); }, LongWait));
     EXPECT_THAT(ReadTestFile(TestPath("week.csv")).toStdString(), testing::HasSubstr(";;50 EUR;"));

@@ -108,11 +108,11 @@ protected:
         QStringList conditions;
         for (const auto& [channel, value] : now)
             conditions += QString("document.querySelectorAll('li b')[%1].innerText == %2").arg(channel).arg(value);
-        EXPECT_TRUE(browser.Sees(conditions.join(" && ")));
+        EXPECT_TRUE(browser->Sees(conditions.join(" && ")));
     }
 
     SkippingClock clock;
-    Browser browser;
+    std::optional<Browser> browser;
     std::map<QString, Values> recorded;
     std::set<QString> starts; ///< of the measurement
 };
@@ -124,9 +124,10 @@ TEST_F(Plant, FilesDatabasePageAndClientAgreeAlsoAfterAPowerCut)
     ASSERT_NO_FATAL_FAILURE(Configure());
     auto service = StartService();
     ASSERT_NO_FATAL_FAILURE(StartClient());
-    ExpectThatAllSeeThem();
-    browser.Open(PageUrl());
+    browser.emplace(); // while the first row of the database, of ten seconds, is on its way
+    browser->Open(PageUrl());
     ExpectBrowserSeesThem();
+    ExpectThatAllSeeThem();
 
     service->Kill();
     Set(11, 21.5, 31);
@@ -134,7 +135,10 @@ TEST_F(Plant, FilesDatabasePageAndClientAgreeAlsoAfterAPowerCut)
     ASSERT_TRUE(Soon([this] { return ++clock.ahead, ClientSeesThem(); }));
     ExpectThatAllSeeThem();
     ExpectBrowserSeesThem();
-    EXPECT_EQ(service->Terminate(), 0);
+    // The client has to answer meanwhile, or the service waits for it.
+    service->Process().terminate();
+    EXPECT_TRUE(Soon([&] { return service->Process().state() == QProcess::NotRunning; }));
+    EXPECT_EQ(service->Process().exitCode(), 0);
     ReadRecorded();
     ExpectClientAgrees();
     ExpectExportAgrees();

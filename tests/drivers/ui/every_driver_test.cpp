@@ -38,6 +38,7 @@
 #include <gmock/gmock.h>
 #include <list>
 #include <random>
+#include <unistd.h>
 
 namespace {
 
@@ -76,7 +77,7 @@ enum class Misbehaviour {
 };
 
 /// It has no digit and no letter, so no protocol can find a value in it.
-QByteArray Garbage(const QByteArray&)
+QByteArray Garbage()
 {
     return QByteArray::fromHex("fe8001ff0d0a9c02e7ff00b50d0a").repeated(20);
 }
@@ -159,21 +160,35 @@ protected:
             device.address = ComNumber;
         }
         Peer& peer = onNetwork ? static_cast<Peer&>(tcp) : pty;
-        peer.Serve(misbehaviour == Misbehaviour::Garbage ? Garbage : Peer::Responder([](auto&) { return ""; }), "");
-        if (onNetwork && misbehaviour == Misbehaviour::Closing)
-            peer.Serve([&tcp](const QByteArray&) { return tcp.Disconnect(), QByteArray(); }, "");
+        const auto respond = [&](const QByteArray&) {
+            if (misbehaviour == Misbehaviour::Closing && onNetwork)
+                tcp.Disconnect();
+            if (misbehaviour != Misbehaviour::Garbage)
+                return QByteArray();
+            if (onNetwork)
+                return Garbage();
+            // What a full line does not take is lost at once: some drivers send much before they read.
+            std::ignore = write(pty.Descriptor(), Garbage().constData(), Garbage().size());
+            return QByteArray();
+        };
+        peer.Serve(respond, "");
 
-        SetDeviceTimeout(index, 0.05);
+        // This one looks for its answer at each millisecond of the test's clock, and each time as long as it may.
+        const double impatience = device.type == DeviceType::W750 ? 0.002 : 0.05;
+        std::optional<PortTimeoutLimit> limit(impatience); // some drivers allow their instrument more by themselves
+        SetDeviceTimeout(index, impatience);
         device.retries = 1;
         SendDeviceCommand(DEV_CMD_GET_DEVICE_INFO, index);
         if (SendDeviceCommand(DEV_CMD_PREPARE_MEASUREMENT, index) == DEV_STATUS_CONTINUE) {
             if (!onNetwork && misbehaviour == Misbehaviour::Closing)
                 pty.Unplug();
             device.inUse = true;
+            limit.reset();
             SetDeviceTimeout(index, PollTimeout);
             for (int poll = 0; poll < 4; ++poll, engine.clock.Advance(PollTimeout))
                 PollWithoutWaiting(index);
-            SetDeviceTimeout(index, 0.05);
+            limit.emplace(impatience);
+            SetDeviceTimeout(index, impatience);
             device.inUse = false;
         }
         SendDeviceCommand(DEV_CMD_END_MEASUREMENT, index);
