@@ -8,6 +8,7 @@
 #include "common/system/program_state.h"
 #include "common/time/clock.h"
 #include "engine/acquisition/engine/engine_views.h"
+#include "engine/acquisition/engine/project_control.h"
 #include "engine/acquisition/engine/zel.h"
 #include "engine/acquisition/manager/project_list.h"
 #include "engine/audit/audit_trail.h"
@@ -535,8 +536,9 @@ TEST_F(Manager, WhoeverStopsAProjectThatStillWaitsForItsDeviceEndsThatStart)
             return {};
         }
     } user;
-    user.meanwhile = [&] { manager.GiveUpStarts(*project); };
+    user.meanwhile = [] { StopAllProjects(false, false); };
     EXPECT_EQ(manager.Start({project.get()}), StartResult::Cancelled);
+    user.meanwhile = [&] { manager.GiveUpStarts(*project); };
     const QString other = SaveProjectOn(second, "Other");
     EXPECT_TRUE(StartList({{path}, {other}}, ProjectListMode::StartWithRetries));
     EXPECT_EQ(TheEngine().GetProjectCount(), 1) << "the other one";
