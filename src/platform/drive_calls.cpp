@@ -176,6 +176,11 @@ public:
     std::shared_ptr<const List> Mounted()
     {
         const std::scoped_lock lock(m_lock);
+        // Each call for a file comes here, while drives come and go once in a while.
+        const Clock::time_point now = Clock::now();
+        if (m_list && now < m_nextLook)
+            return m_list;
+        m_nextLook = now + LookPause;
         // The system tells of a change without being asked for the list.
         pollfd change{.fd = m_mounts, .events = POLLPRI, .revents = 0};
         if (!m_list || poll(&change, 1, 0) > 0)
@@ -190,6 +195,8 @@ public:
     }
 
 private:
+    static constexpr std::chrono::milliseconds LookPause = 100ms;
+
     void Read()
     {
         constexpr int MountId = 0, MountPoint = 4, FirstOption = 6;
@@ -221,6 +228,7 @@ private:
     std::map<QByteArray, Drive*> m_known;
     List m_standIns;
     std::shared_ptr<const List> m_list;
+    Clock::time_point m_nextLook;
 };
 
 Drives& TheDrives()

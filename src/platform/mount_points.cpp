@@ -10,7 +10,9 @@
 #include <cstdlib>
 #include <memory>
 
+#include <fcntl.h>
 #include <mntent.h>
+#include <sys/stat.h>
 
 namespace platform {
 namespace {
@@ -50,6 +52,16 @@ QString ResolveLinks(const QString& path)
                 return QFile::decodeName(real.get() + name.sliced(there.size()));
         }
         return QFile::decodeName(name);
+    });
+}
+
+std::uint64_t GetMountId(const QString& folder)
+{
+    return CallDrive(FindDrive(folder), [folder]() -> std::uint64_t {
+        struct statx status;
+        // With the slash, an automounter mounts what it only shows so far.
+        const int result = statx(AT_FDCWD, (NativeName(folder) + '/').constData(), 0, STATX_MNT_ID, &status);
+        return result == 0 && (status.stx_mask & STATX_MNT_ID) != 0 ? status.stx_mnt_id : 0;
     });
 }
 

@@ -12,16 +12,21 @@
 
 namespace {
 
-std::mutex mountPointsLock;
-std::map<QString, QString> mountPoints; ///< by folder, with a separator at its end
+struct NotedDrive {
+    QString mountPoint;
+    std::uint64_t mountId = 0; ///< 0 until it was asked for
+};
+
+std::mutex drivesLock;
+std::map<QString, NotedDrive> drives; ///< by folder, with a separator at its end
 
 QStringList NotedMountPoints()
 {
-    const std::scoped_lock lock(mountPointsLock);
+    const std::scoped_lock lock(drivesLock);
     QStringList noted;
-    for (const auto& [folder, mountPoint] : mountPoints) {
-        if (mountPoint.size() > 1 && !noted.contains(mountPoint))
-            noted += mountPoint;
+    for (const auto& [folder, drive] : drives) {
+        if (drive.mountPoint.size() > 1 && !noted.contains(drive.mountPoint))
+            noted += drive.mountPoint;
     }
     return noted;
 }
@@ -34,24 +39,28 @@ void NoteDrive(const QString& folder)
     while (real.size() > 1 && !IsDirectory(real))
         real.truncate(std::max<qsizetype>(real.lastIndexOf(u'/'), 1));
     const QString now = platform::GetMountPoint(real);
-    const std::scoped_lock lock(mountPointsLock);
-    mountPoints[WithTrailingSeparator(folder)] = now;
+    const std::scoped_lock lock(drivesLock);
+    drives[WithTrailingSeparator(folder)] = {now};
 }
 
 bool HasLostDrive(const QString& folder)
 {
     const QString real = ApplyPathSubstitutions(folder);
+    const std::uint64_t mountId = platform::GetMountId(real);
+    std::unique_lock lock(drivesLock);
+    const auto [known, knownId] = drives[WithTrailingSeparator(folder)];
+    lock.unlock();
+    // This is asked before each write, and to look for the mount point takes ten times as long.
+    if (mountId != 0 && mountId == knownId)
+        return false;
     const QString now = platform::GetMountPoint(real);
     if (now.isEmpty())
         return false;
-    std::unique_lock lock(mountPointsLock);
-    const QString known = mountPoints[WithTrailingSeparator(folder)];
-    lock.unlock();
     // Whatever is mounted there instead is a drive, too. A link may lead elsewhere by now.
     if (known.size() > now.size() && platform::IsWithin(real, known) && platform::GetMountPoint(known) != known)
         return true;
     lock.lock();
-    mountPoints[WithTrailingSeparator(folder)] = now;
+    drives[WithTrailingSeparator(folder)] = {now, mountId};
     return false;
 }
 
