@@ -24,12 +24,12 @@ void WakeEvent::Set()
     errno = error;
 }
 
-void WakeEvent::Clear()
+bool WakeEvent::Clear()
 {
     // The mark comes last: a call in between finds it set, and leaves its work to the look that follows.
     std::uint64_t count = 0;
     [[maybe_unused]] const ssize_t taken = read(m_fd, &count, sizeof count);
-    m_set.exchange(false);
+    return m_set.exchange(false);
 }
 
 } // namespace platform

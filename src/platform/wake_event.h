@@ -16,7 +16,8 @@ public:
     /// Any thread, also a signal handler. Never waits.
     void Set();
     /// The waiting thread, before it looks for what it was woken for.
-    void Clear();
+    /// Tells whether it was set.
+    bool Clear();
 
 private:
     int m_fd;

@@ -12,6 +12,7 @@
 #include "common/log/service_message.h"
 #include "common/strings/language.h"
 #include "common/strings/stored_text.h"
+#include "common/system/main_tick_rest.h"
 #include "common/system/program_folders.h"
 #include "common/system/program_state.h"
 #include "common/time/clock.h"
@@ -66,6 +67,7 @@
 
 #include <future>
 #include <limits>
+#include <set>
 
 namespace {
 
@@ -421,6 +423,26 @@ TEST_F(Core, TheTickOfAServiceRestsAndACommandEndsTheRest)
         RunQueues();
     }
     EXPECT_LT(timer.elapsed(), Commands * RestMilliseconds / 2);
+}
+
+TEST(ServiceTick, KeepsItsRateWhileItIsOftenWokenAndRestsAfterwards)
+{
+    const RunningProgram program("1");
+    SetServiceMode(true);
+    const auto desktop = qScopeGuard([] { SetServiceMode(false); });
+    constexpr int Milliseconds = 1000;
+    const auto countPasses = [](const std::function<void()>& meanwhile) {
+        std::set<TimeValue> passes;
+        const auto look = [&] {
+            meanwhile();
+            passes.insert(TheApp().Tick().TickTime());
+            return false;
+        };
+        EXPECT_FALSE(QTest::qWaitFor(look, Milliseconds));
+        return passes.size();
+    };
+    EXPECT_GT(countPasses(WakeMainTick), 10u);
+    EXPECT_LT(countPasses([] {}), 10u);
 }
 
 TEST_F(Core, OnlyProjectFilesOpenAndAMissingOneStaysInTheRecentList)

@@ -145,9 +145,9 @@ bool MainTick::HasWork() const
 void MainTick::PlanNextPass()
 {
     using std::chrono::milliseconds;
-    MainTickWake().Clear();
+    m_isOftenWoken &= MainTickWake().Clear();
     milliseconds pause = TickInterval;
-    const bool rests = !HasWork();
+    const bool rests = !m_isOftenWoken && !HasWork();
     if (rests) {
         // Schedules fall due as the clock comes to a new second.
         constexpr double MillisecondsPerSecond = 1000;
@@ -165,6 +165,7 @@ void MainTick::EndRest()
     m_wake.setEnabled(false);
     const std::chrono::duration<double> sinceLast(GetPerformanceSeconds() - m_passStart);
     const auto left = TickInterval - std::chrono::duration_cast<std::chrono::milliseconds>(sinceLast);
+    m_isOftenWoken = left > std::chrono::milliseconds(0);
     if (m_timer.isActive())
         m_timer.start(std::clamp(left, std::chrono::milliseconds(1), TickInterval));
 }

@@ -46,5 +46,6 @@ private:
     double m_passStart = 0; ///< on the steady clock
     bool m_inProjectLoop = false;
     bool m_projectJobsPending = false;
+    bool m_isOftenWoken = false; ///< within the usual interval, so that a rest would only cost a further wake-up
     std::atomic<bool> m_reloadUserFile = false;
 };
