@@ -40,6 +40,8 @@ void ForEachStep(void* memory, std::size_t bytes, const std::stop_token& stop, S
 
 void FetchInBackground(void* memory, std::size_t bytes)
 {
+    // Whoever fills it bit by bit would spend more time on coming to each small page than on filling it.
+    madvise(memory, bytes, MADV_HUGEPAGE);
     unfetchedBytes += static_cast<std::int64_t>(bytes);
     const auto fetch = [memory, bytes](const std::stop_token& stop) {
         auto rest = static_cast<std::int64_t>(bytes);

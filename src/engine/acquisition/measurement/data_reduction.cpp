@@ -188,8 +188,10 @@ void KeepFileOrder(CProject& project)
 
 void SaveMeansSoFar(CProject& project)
 {
-    const bool hasMeans = std::ranges::any_of(project.recording.meanCounts, [](int count) { return count > 0; });
-    if (!hasMeans || !CollectsMeans(project) || project.run.kind.Has(RunKind::Reference))
+    const auto hasMeans = [&] {
+        return std::ranges::any_of(project.recording.meanCounts, [](int count) { return count > 0; });
+    };
+    if (!CollectsMeans(project) || project.run.kind.Has(RunKind::Reference) || !hasMeans())
         return;
     FinishMeanRecord(project);
     MarkSavedRecord(project, project.recording.meanBlock, true);
