@@ -3,7 +3,6 @@
 #include "app/core/shutdown.h"
 #include "engine/acquisition/manager/da_manager.h"
 #include "engine/project/change/take_over.h"
-#include "engine/project/file/project_file.h"
 #include "engine/project/lifecycle/project_lifecycle.h"
 #include "engine/project/model/interfaces/status_window.h"
 #include "engine/project/model/open_projects.h"
@@ -22,6 +21,7 @@
 #include "support/child_process.h"
 #include "support/logged_in_user.h"
 #include "support/peers.h"
+#include "support/saved_at_once.h"
 #include "support/scripted_prompts.h"
 #include "support/ui/dialog_driver.h"
 #include "support/ui/running_program.h"
@@ -151,13 +151,7 @@ TEST(BatchJourney, ABatchGoesOnAfterAKillAndAfterAStopOfTheServiceAndOfTheDeskto
     const ExampleFolder example("0.01");
     WriteTestFile(example.keyFile, ReadTestFile(example.keyFile) + "#AUTOSTARTQUESTION:\r\n0\r\n");
     QFile::remove(example.Path("Demo.prl"));
-    {
-        // A scan that is saved for its interval does not wait for others, which would take ten seconds at each start.
-        const std::shared_ptr<CProject> project = MakeProject();
-        ASSERT_EQ(OpenProject(*project, example.Path("Demo.pro")), ProjectOpenResult::Opened);
-        project->settings.reduction = {.type = ReductionType::Controlled, .intervalSaving = true, .interval = 0.01f};
-        ASSERT_EQ(SaveProjectFile(*project), SaveResult::Saved);
-    }
+    ASSERT_NO_FATAL_FAILURE(SaveEachScanAtOnce(example.Path("Demo.pro")));
     WriteTestFile(example.Path("plant.bms"), "ZELK Batch session file\nSESSION:Plant\t" +
                                                  example.Path("all.bdb").toUtf8() + '\t' +
                                                  example.Path("Batches").toUtf8() + "\nUNIT:Oven\t" +

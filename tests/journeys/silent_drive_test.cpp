@@ -9,6 +9,7 @@
 #include "engine/project/model/project.h"
 #include "support/child_process.h"
 #include "support/example_folder.h"
+#include "support/saved_at_once.h"
 #include "support/test_engine.h"
 
 #include <QDir>
@@ -87,6 +88,7 @@ TEST_F(SilentDriveOfAService, CostsNoOtherFileAScanAndDelaysNoStop)
     Drive drive(folder);
     if (!drive.IsMounted())
         GTEST_SKIP() << "needs the right to mount";
+    ASSERT_NO_FATAL_FAILURE(SaveEachScanAtOnce(example.Path("Demo.pro")));
     AddProject(example.Path("Copied.pro"), [&](CProject& project) { project.settings.secondCopy = {true, folder}; });
     AddProject(example.Path("Exported.pro"), [&](CProject& project) {
         project.settings.automation.flags.Set(AUTOMATION_EXPORT_EACH_SCAN);
@@ -113,6 +115,8 @@ TEST_F(SilentDriveOfAService, CostsNoOtherFileAScanAndDelaysNoStop)
     drive.Signal(SIGSTOP);
     QElapsedTimer timer;
     timer.start();
+    for (const char* name : {"Copied.dat", "Export.csv", "Remote.pro", "drive/in"})
+        EXPECT_TRUE(Eventually([&] { return ReadTestFile(example.Path("#devmsg.bin")).contains(name); })) << name;
     for (int round = 0; round < 2; ++round) {
         for (const QString& name : healthy) {
             const qsizetype size = ReadTestFile(example.Path(name)).size();
@@ -120,8 +124,6 @@ TEST_F(SilentDriveOfAService, CostsNoOtherFileAScanAndDelaysNoStop)
                 << name.toStdString();
         }
     }
-    for (const char* name : {"Copied.dat", "Export.csv", "Remote.pro", "drive/in"})
-        EXPECT_TRUE(Eventually([&] { return ReadTestFile(example.Path("#devmsg.bin")).contains(name); })) << name;
     EXPECT_LT(timer.elapsed(), 60'000);
     const QByteArray process = QByteArray::number(service.Process().processId());
     ::kill(process.toInt(), SIGTERM);
