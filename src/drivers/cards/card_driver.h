@@ -46,7 +46,6 @@ protected:
             TakeOver(call, std::make_unique<Record>(call.device.type));
         call.own.channelNames = SettingsOf(call.own).ChannelNames();
         call.own.reopenGap = ReopenGapSeconds;
-        call.own.suspendSupported = true;
         return DEV_STATUS_CONTINUE;
     }
 

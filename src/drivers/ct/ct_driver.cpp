@@ -79,7 +79,6 @@ DriverAnswer CTDriver::SetDefaults(const DriverCall& call)
 DriverAnswer CTDriver::GetChannelNames(const DriverCall& call)
 {
     call.own.channelNames = QStringList(CTChannelNames.begin(), CTChannelNames.end());
-    call.own.suspendSupported = true;
     return DEV_STATUS_CONTINUE;
 }
 

@@ -51,7 +51,6 @@ DriverAnswer DarwinDriver::GetChannelNames(const DriverCall& call)
     if (!call.device.driverSettings)
         SetDefaults(call);
     call.own.channelNames = MakeDarwinChannelNames(SettingsOf(call.own));
-    call.own.suspendSupported = true;
     return DEV_STATUS_CONTINUE;
 }
 

@@ -60,7 +60,6 @@ DriverAnswer DXDriver::GetChannelNames(const DriverCall& call)
         SettingsOf(call.own).analogCount = std::max(call.device.channels, 0);
     call.own.channelNames = MakeDXChannelNames(SettingsOf(call.own));
     call.own.reopenGap = ReopenGap;
-    call.own.suspendSupported = true;
     return DEV_STATUS_CONTINUE;
 }
 

@@ -169,7 +169,6 @@ DriverAnswer EasybusDriver::GetChannelNames(const DriverCall& call)
         if (module.channels[position].active)
             call.own.channelNames += QString::number(position + 1);
     }
-    call.own.suspendSupported = true;
     return DEV_STATUS_CONTINUE;
 }
 

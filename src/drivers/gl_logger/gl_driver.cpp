@@ -84,7 +84,6 @@ DriverAnswer GLDriver::GetChannelNames(const DriverCall& call)
     for (int position = 0; position < call.device.channels; ++position)
         call.own.channelNames += SettingsOf(call.own).ChannelName(position);
     call.own.reopenGap = ReopenGapSeconds;
-    call.own.suspendSupported = true;
     return DEV_STATUS_CONTINUE;
 }
 

@@ -17,7 +17,6 @@ DeviceChannelInfo MakeChannelInfo(const QString& name, const QString& unit)
 DeviceStatus PublishNumberedChannels(const DriverCall& call)
 {
     SetDefaultChannelNames(call.index, call.device.channels);
-    call.own.suspendSupported = true;
     return DEV_STATUS_CONTINUE;
 }
 

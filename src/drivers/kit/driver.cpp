@@ -88,6 +88,7 @@ DriverAnswer Driver::DispatchToDevice(const DriverCall& call)
     case DEV_CMD_KEEP_ALIVE:
         return IsDeviceJobRunning(call.index) || IsLoginDue(call.index) ? DEV_STATUS_CONTINUE : KeepAlive(call);
     case DEV_CMD_GET_CHANNEL_NAMES:
+        call.own.suspendSupported = true;
         return GetChannelNames(call);
     case DEV_CMD_TEST_DEVICE:
         return TestDevice(call);

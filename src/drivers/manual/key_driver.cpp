@@ -68,7 +68,6 @@ DriverAnswer KeyDriver::GetChannelNames(const DriverCall& call)
         names += channel.name;
     call.own.channelNames = names;
     call.own.busyWaitTimeout = BusyWaitSeconds;
-    call.own.suspendSupported = true;
     return DEV_STATUS_CONTINUE;
 }
 

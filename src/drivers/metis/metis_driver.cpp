@@ -88,7 +88,6 @@ DriverAnswer MetisDriver::GetChannelNames(const DriverCall& call)
     for (const MetisValue& value : SettingsOf(call.own).EnabledValues())
         call.own.channelNames += value.name;
     call.ChangeSettings().channels = static_cast<int>(call.own.channelNames.size());
-    call.own.suspendSupported = true;
     return DEV_STATUS_CONTINUE;
 }
 

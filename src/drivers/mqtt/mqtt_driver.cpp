@@ -48,7 +48,6 @@ DriverAnswer MQTTDriver::GetChannelNames(const DriverCall& call)
 {
     call.own.channelNames = SettingsOf(call.own).ChannelNames();
     call.ChangeSettings().interfaceType = InterfaceType::NOPORT;
-    call.own.suspendSupported = true;
     call.own.reopenGap = ReopenGapSeconds;
     return DEV_STATUS_CONTINUE;
 }

@@ -141,7 +141,6 @@ DriverAnswer OpcUADriver::GetChannelNames(const DriverCall& call)
     call.own.channelNames = SettingsOf(call.own).ChannelNames();
     call.ChangeSettings().channels = static_cast<int>(call.device.channelNames.size());
     call.ChangeSettings().interfaceType = InterfaceType::NOPORT;
-    call.own.suspendSupported = true;
     return DEV_STATUS_CONTINUE;
 }
 

@@ -284,7 +284,6 @@ DriverAnswer PCLinkDriver::GetChannelNames(const DriverCall& call)
 {
     call.ChangeSettings().channels = ValueCount;
     call.own.channelNames = QStringList(std::begin(ValueNames), std::end(ValueNames));
-    call.own.suspendSupported = true;
     return DEV_STATUS_CONTINUE;
 }
 

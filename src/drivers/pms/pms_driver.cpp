@@ -43,7 +43,6 @@ DriverAnswer PMSDriver::SetDefaults(const DriverCall& call)
     device.channels = PMSDeviceInfo().ChannelCount();
     device.secAddress = DefaultUnit;
     device.address = ModbusPort;
-    call.own.suspendSupported = true;
     return DriverWithSettings::SetDefaults(call);
 }
 
@@ -52,7 +51,6 @@ DriverAnswer PMSDriver::GetChannelNames(const DriverCall& call)
     const PMSDeviceInfo& settings = SettingsOf(call.own);
     call.own.channelNames = MakePMSChannelNames(settings.particleChannels);
     call.ChangeSettings().channels = settings.ChannelCount();
-    call.own.suspendSupported = true;
     return DEV_STATUS_CONTINUE;
 }
 

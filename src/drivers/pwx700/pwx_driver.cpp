@@ -43,7 +43,6 @@ DriverAnswer PWXDriver::SetDefaults(const DriverCall& call)
     device.channels = 0;
     device.secAddress = 1;
     device.address = DefaultPort;
-    call.own.suspendSupported = true;
     return DriverWithSettings::SetDefaults(call);
 }
 
@@ -51,7 +50,6 @@ DriverAnswer PWXDriver::GetChannelNames(const DriverCall& call)
 {
     call.own.channelNames = SettingsOf(call.own).ChannelNames();
     call.ChangeSettings().channels = static_cast<int>(call.device.channelNames.size());
-    call.own.suspendSupported = true;
     return DEV_STATUS_CONTINUE;
 }
 

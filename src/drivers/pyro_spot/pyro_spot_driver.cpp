@@ -122,7 +122,6 @@ DriverAnswer PyroSpotDriver::GetChannelNames(const DriverCall& call)
     call.own.channelNames.clear();
     for (const PyroSpotChannel& channel : ChannelsOf(call.device))
         call.own.channelNames += channel.name;
-    call.own.suspendSupported = true;
     return DEV_STATUS_CONTINUE;
 }
 

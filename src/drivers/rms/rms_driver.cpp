@@ -76,7 +76,6 @@ DriverAnswer RMSDriver::SetDefaults(const DriverCall& call)
     device.channels = IsGateway(call) ? 0 : 1;
     device.secAddress = 1;
     device.address = LoggerPort;
-    call.own.suspendSupported = true;
     const DriverAnswer answer = DriverWithSettings::SetDefaults(call);
     FollowDevice(call.index);
     return answer;
@@ -107,7 +106,6 @@ DriverAnswer RMSDriver::ReadLocalConfig(const DriverCall& call)
 DriverAnswer RMSDriver::GetChannelNames(const DriverCall& call)
 {
     call.own.channelNames = SettingsOf(call.own).ChannelNames(call.device.type).mid(0, call.device.channels);
-    call.own.suspendSupported = true;
     call.own.reopenGap = ReopenGap;
     FollowDevice(call.index);
     return DEV_STATUS_CONTINUE;

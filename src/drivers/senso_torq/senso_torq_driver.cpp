@@ -88,7 +88,6 @@ DriverAnswer SensoTorqDriver::GetChannelNames(const DriverCall& call)
         if (settings.isOn[position])
             call.own.channelNames += SensoTorqQuantities[position].name;
     }
-    call.own.suspendSupported = true;
     return DEV_STATUS_CONTINUE;
 }
 

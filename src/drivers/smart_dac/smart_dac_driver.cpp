@@ -75,7 +75,6 @@ DriverAnswer SmartDacDriver::GetChannelNames(const DriverCall& call)
     call.own.channelNames = names.mid(0, std::max(call.device.channels, 0));
     call.own.reopenGap = ReopenGapSeconds;
     call.own.remoteEditable = true;
-    call.own.suspendSupported = true;
     return DEV_STATUS_CONTINUE;
 }
 

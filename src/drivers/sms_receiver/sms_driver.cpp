@@ -38,7 +38,6 @@ DriverAnswer SMSDriver::GetChannelNames(const DriverCall& call)
     call.own.channelNames = SettingsOf(call.own).ChannelNames();
     call.ChangeSettings().channels = static_cast<int>(call.device.channelNames.size());
     call.own.reopenGap = ReopenGapSeconds;
-    call.own.suspendSupported = true;
     return DEV_STATUS_CONTINUE;
 }
 

@@ -60,7 +60,6 @@ DriverAnswer YRecorderDriver::GetChannelNames(const DriverCall& call)
         call.ChangeSettings().protocol = LinkProtocol::Rs485Converter;
     if (IsInFamilies(type, {DeviceType::HR2500}))
         call.ChangeSettings().sendOptionsValue = std::max(call.device.sendOptionsValue, RestOfHR2500);
-    call.own.suspendSupported = true;
     return DEV_STATUS_CONTINUE;
 }
 

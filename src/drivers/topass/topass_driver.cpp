@@ -129,7 +129,6 @@ DriverAnswer ToPassDriver::GetChannelNames(const DriverCall& call)
     }
     names.resize(std::max(call.device.channels, 0));
     call.own.channelNames = names;
-    call.own.suspendSupported = true;
     return DEV_STATUS_CONTINUE;
 }
 

@@ -59,7 +59,6 @@ DriverAnswer TR7Driver::GetChannelNames(const DriverCall& call)
     const TR7DeviceInfo& settings = SettingsOf(call.own);
     call.own.channelNames = settings.ChannelNames();
     call.ChangeSettings().channels = settings.ChannelCount();
-    call.own.suspendSupported = true;
     call.own.reopenGap = ReopenGap;
     call.own.busyWaitTimeout = LongestSuspensionWait;
     return DEV_STATUS_CONTINUE;

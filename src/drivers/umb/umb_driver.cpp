@@ -48,7 +48,6 @@ DriverAnswer UMBDriver::GetChannelNames(const DriverCall& call)
     for (const UMBChannelInfo& channel : SettingsOf(call.own).PickedChannels())
         call.own.channelNames += QString::number(channel.number);
     call.ChangeSettings().channels = static_cast<int>(call.device.channelNames.size());
-    call.own.suspendSupported = true;
     return DEV_STATUS_CONTINUE;
 }
 

@@ -210,7 +210,6 @@ DriverAnswer UniversalDriver::GetChannelNames(const DriverCall& call)
         names += channel.name;
     call.ChangeSettings().channels = static_cast<int>(names.size());
     call.own.channelNames = names;
-    call.own.suspendSupported = true;
     return DEV_STATUS_CONTINUE;
 }
 

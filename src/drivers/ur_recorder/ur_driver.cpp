@@ -82,7 +82,6 @@ DriverAnswer URDriver::GetChannelNames(const DriverCall& call)
     call.own.channelNames = SettingsOf(call.own).ChannelNames();
     if (!call.device.inUse)
         call.ChangeSettings().channels = static_cast<int>(call.device.channelNames.size());
-    call.own.suspendSupported = true;
     return DEV_STATUS_CONTINUE;
 }
 

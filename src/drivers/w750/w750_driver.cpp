@@ -203,7 +203,6 @@ DriverAnswer W750Driver::ReadLocalConfig(const DriverCall& call)
 DriverAnswer W750Driver::GetChannelNames(const DriverCall& call)
 {
     call.own.channelNames = W750ChannelNames(SettingsOf(call.own));
-    call.own.suspendSupported = true;
     call.own.remoteEditable = true;
     call.own.settleTime = SettleSeconds;
     if (call.device.interfaceType == InterfaceType::ETHERNET)

@@ -94,7 +94,6 @@ DriverAnswer Watch32Driver::GetChannelNames(const DriverCall& call)
 {
     call.own.channelNames = SettingsOf(call.own).ChannelNames();
     call.ChangeSettings().channels = static_cast<int>(call.device.channelNames.size());
-    call.own.suspendSupported = true;
     SetDevicePortMode(call.index, Watch32ReplyEnd);
     return DEV_STATUS_CONTINUE;
 }

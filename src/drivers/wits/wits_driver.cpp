@@ -76,7 +76,6 @@ DriverAnswer WITSDriver::GetChannelNames(const DriverCall& call)
     names = MakeUniqueChannelNames(names);
     names.resize(std::max(call.device.channels, 0));
     call.own.channelNames = names;
-    call.own.suspendSupported = true;
     return DEV_STATUS_CONTINUE;
 }
 

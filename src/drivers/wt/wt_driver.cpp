@@ -135,7 +135,6 @@ DriverAnswer WTDriver::GetChannelNames(const DriverCall& call)
     }
     if (!call.device.inUse)
         call.ChangeSettings().channels = static_cast<int>(call.device.channelNames.size());
-    call.own.suspendSupported = true;
     return DEV_STATUS_CONTINUE;
 }
 

@@ -31,7 +31,6 @@ DriverAnswer XLDriver::GetChannelNames(const DriverCall& call)
 {
     call.own.channelNames = MakeXLChannelNames(call.device.channels);
     call.own.reopenGap = ReopenGap;
-    call.own.suspendSupported = true;
     return DEV_STATUS_CONTINUE;
 }
 

@@ -63,7 +63,6 @@ DriverAnswer CameraFunctions::NameChannels(const DriverCall& call)
     call.own.channelNames.clear();
     for (const DeviceChannelInfo& channel : channels)
         call.own.channelNames += channel.name;
-    call.own.suspendSupported = true;
     return DEV_STATUS_CONTINUE;
 }
 

@@ -93,7 +93,6 @@ DriverAnswer MWDriver::GetChannelNames(const DriverCall& call)
     call.ChangeSettings().channels = settings.ChannelCount();
     call.own.reopenGap = ReopenGapSeconds;
     call.own.remoteEditable = true;
-    call.own.suspendSupported = true;
     return DEV_STATUS_CONTINUE;
 }
 

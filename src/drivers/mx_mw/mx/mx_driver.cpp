@@ -73,7 +73,6 @@ DriverAnswer MXDriver::GetChannelNames(const DriverCall& call)
     for (const int channel : SettingsOf(call.own).InputChannels())
         call.own.channelNames += Format("%02d", channel);
     call.ChangeSettings().channels = static_cast<int>(call.device.channelNames.size());
-    call.own.suspendSupported = true;
     return DEV_STATUS_CONTINUE;
 }
 
