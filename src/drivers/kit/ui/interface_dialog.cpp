@@ -22,6 +22,8 @@ constexpr int NetPortDigits = 5;
 constexpr int PreCommandLength = 50;
 constexpr int LongestPause = 9999;
 constexpr double ShortestTimeout = 0.1;
+constexpr Flags<InterfaceKind> UsualKinds = {InterfaceKind::Rs232, InterfaceKind::Rs485, InterfaceKind::Gpib,
+                                             InterfaceKind::Ethernet};
 
 Flags<ConverterKind> ConvertersOf(DeviceType type)
 {
@@ -196,6 +198,8 @@ bool InterfaceDialog::OnValidate()
 void EditDeviceInterface(int index, InterfaceOptions options)
 {
     DeviceInterfaceData& device = GetDevice(index);
+    if (options.kinds.IsEmpty())
+        options.kinds = FindTypeFact(device.type, &DeviceTypeInfo::interfaces).value_or(UsualKinds);
     options.portEditable |= HasDeviceTrait(device.type, DeviceTrait::EditablePort);
     options.converters = options.converters.value_or(ConvertersOf(device.type));
     InterfaceDialog(device, device.openState != OpenState::Closed || device.inUse, options).DoModal();

@@ -11,8 +11,7 @@ enum class ConverterKind : unsigned {
 
 /// What a driver supports, beyond what is known of the device's family.
 struct InterfaceOptions {
-    Flags<InterfaceKind> kinds = {InterfaceKind::Rs232, InterfaceKind::Rs485, InterfaceKind::Gpib,
-                                  InterfaceKind::Ethernet};
+    Flags<InterfaceKind> kinds = {}; ///< Empty: as the row of its type says.
     bool portEditable = false;
     std::optional<Flags<ConverterKind>> converters = {}; ///< Empty: those of the family.
     bool converterShown = false;                         ///< Also without any converter kind.

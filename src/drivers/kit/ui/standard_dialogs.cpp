@@ -7,7 +7,6 @@
 #include "drivers/kit/texts.h"
 #include "engine/devices/ports/network.h"
 #include "engine/devices/table/device_type_rules.h"
-#include "engine/devices/table/device_type_table.h"
 #include "engine/devices/texts.h"
 #include "toolkit/lists/x_list_ctrl.h"
 #include "toolkit/style/icons.h"
@@ -57,13 +56,6 @@ void CopyLogin(const WTSettingsInfo& from, WTSettingsInfo& to)
     to.usbId = from.usbId;
 }
 
-InterfaceOptions InterfaceOptionsOf(DeviceType type)
-{
-    InterfaceOptions options;
-    options.kinds = FindTypeFact(type, &DeviceTypeInfo::interfaces).value_or(options.kinds);
-    return options;
-}
-
 } // namespace
 
 StandardDeviceDialog::StandardDeviceDialog(int deviceIndex, std::function<void()> configureChannels)
@@ -73,7 +65,7 @@ StandardDeviceDialog::StandardDeviceDialog(int deviceIndex, std::function<void()
     AddActiveCheck(Body(), IdActive);
     AddSuspendCheck(Body());
     AddSpecifierCombo(Body(), IdSpecifier);
-    AddInterfaceButton(Body(), InterfaceOptionsOf(type));
+    AddInterfaceButton(Body(), {});
     if (type == DeviceType::ALLDRV || IsPowerAnalyser(type))
         AddSamplingButton(Body());
     if (!IsPowerAnalyser(type))

@@ -74,7 +74,7 @@ struct DeviceTypeInfo {
     std::optional<int> fixedChannels = {};               ///< Of every device: the user cannot change their number.
     std::optional<int> usualChannels = {};               ///< Of a new device whose driver sets no defaults.
     std::optional<DeviceTcpPort> tcpPort = {};           ///< None: whatever the user entered.
-    std::optional<Flags<InterfaceKind>> interfaces = {}; ///< In the standard dialog. None: all but USB.
+    std::optional<Flags<InterfaceKind>> interfaces = {}; ///< None: all but USB.
     std::optional<const char*> picture = {};             ///< The name of its icon.
     std::optional<SetupSupport> setup = {};
     std::optional<const char*> makerExtension = {}; ///< Of the setup files of its maker's program.

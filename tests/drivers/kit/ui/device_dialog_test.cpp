@@ -57,6 +57,24 @@ TEST_F(DeviceDialogs, KeepTheSamplingATypedAddressAndACountOfAtLeastZero)
     EXPECT_EQ(device.secAddress, 5);
 }
 
+TEST_F(DeviceDialogs, OfferTheInterfacesOfTheType)
+{
+    using Interface = InterfaceDialog;
+    const std::map<DeviceType, std::vector<int>> offered{
+        {DeviceType::WT500, {Interface::IdGpib, Interface::IdEthernet, Interface::IdUsb}},
+        {DeviceType::CT, {Interface::IdRs232, Interface::IdRs485, Interface::IdGpib, Interface::IdEthernet}}};
+    for (const auto& [type, buttons] : offered) {
+        const int index = devices.Add(type);
+        user.OnDialog([&](QWidget& dialog) {
+            for (const int id :
+                 {Interface::IdRs232, Interface::IdRs485, Interface::IdGpib, Interface::IdEthernet, Interface::IdUsb})
+                EXPECT_EQ(Control(dialog, id).isEnabled(), std::ranges::count(buttons, id) > 0) << id;
+            Click(dialog, IdCancel);
+        });
+        EditDeviceInterface(index);
+    }
+}
+
 TEST_F(DeviceDialogs, HarmonicsGiveAPowerAnalyserItsChannels)
 {
     const int index = devices.Add(DeviceType::WT3000);
