@@ -3,23 +3,18 @@
 #include "common/busy.h"
 #include "common/format.h"
 #include "common/log/service_message.h"
-#include "drivers/ct/ct_driver.h"
 #include "drivers/ct/ct_exchange.h"
 #include "drivers/ct/texts.h"
 #include "drivers/kit/driver_dialogs.h"
 #include "engine/devices/table/device_types.h"
 #include "engine/devices/texts.h"
 
-DialogCTDevice::DialogCTDevice(int deviceIndex)
-    : DeviceDialog(GetDeviceTypeName(GetDevice(deviceIndex).type), deviceIndex),
-      m_settings(CTDriver::SettingsOf(device))
+DialogCTDevice::DialogCTDevice(int deviceIndex) : DriverSettingsDialog(deviceIndex)
 {
-    AddCommonFields(Body().Group("Common settings:"), IdActive, IdSpecifier, IdComment, {});
     Form read = Body().Group("Channels to read:");
-    read.Check(IdTarget, "Target temperature", m_settings.channelRead[0]).SetEnabled(!readOnly);
-    read.Check(IdHead, "Head temperature", m_settings.channelRead[1]).SetEnabled(!readOnly);
-    read.Check(IdBox, "Box temperature", m_settings.channelRead[2]).SetEnabled(!readOnly);
-    AddTestButton();
+    read.Check(IdTarget, "Target temperature", settings.channelRead[0]).SetEnabled(!readOnly);
+    read.Check(IdHead, "Head temperature", settings.channelRead[1]).SetEnabled(!readOnly);
+    read.Check(IdBox, "Box temperature", settings.channelRead[2]).SetEnabled(!readOnly);
     AddButton(IdInfo, "Info", [this] { ShowInfo(); });
 }
 
@@ -32,13 +27,6 @@ void DialogCTDevice::ShowInfo() const
     if (!identity)
         return ServiceMessage(text::DeviceNotReady);
     ShowMessage(Format(text::CTInformation, identity->firmware, identity->serialNumber), PromptIcon::Information);
-}
-
-void DialogCTDevice::StoreSettings()
-{
-    // A measurement is reading them.
-    if (!readOnly)
-        CTDriver::SettingsOf(device) = m_settings;
 }
 
 void RegisterCTDialog()

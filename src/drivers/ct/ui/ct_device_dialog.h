@@ -1,15 +1,12 @@
 #pragma once
 
-#include "drivers/ct/ct_settings.h"
-#include "drivers/kit/ui/device_dialog.h"
+#include "drivers/ct/ct_driver.h"
+#include "drivers/kit/ui/driver_settings_dialog.h"
 
 /// The settings of an infrared thermometer. GUI thread.
-class DialogCTDevice : public DeviceDialog {
+class DialogCTDevice : public DriverSettingsDialog<CTDriver> {
 public:
     enum : int {
-        IdActive = 2704,
-        IdSpecifier = 2706,
-        IdComment = 2720,
         IdTarget = 3697,
         IdHead = 3374,
         IdBox = 3375,
@@ -18,13 +15,8 @@ public:
 
     explicit DialogCTDevice(int deviceIndex);
 
-protected:
-    void StoreSettings() override;
-
 private:
     void ShowInfo() const;
-
-    CTDeviceSettings m_settings;
 };
 
 void RegisterCTDialog();

@@ -30,5 +30,17 @@ TEST(CTDialog, ChoosesTheTemperaturesAndNamesTheThermometer)
         })
         .OnMessage("Firmware:\t00000258\nSerial number:\t00000456");
     ASSERT_TRUE(EditDeviceSettings(index));
-    EXPECT_EQ(CTDriver::SettingsOf(GetDevice(index)).channelRead, (std::array{false, false, true}));
+    const std::array<bool, 3>& read = CTDriver::SettingsOf(GetDevice(index)).channelRead;
+    EXPECT_EQ(read, (std::array{false, false, true}));
+
+    // A test goes by what has been typed.
+    user.OnDialog([&read](QWidget& dialog) {
+            Click(dialog, Dialog::IdHead);
+            Click(dialog, Dialog::IdTest);
+            EXPECT_EQ(read, (std::array{false, true, true}));
+            Click(dialog, IdCancel);
+        })
+        .OnMessage("OK");
+    EXPECT_FALSE(EditDeviceSettings(index));
+    EXPECT_EQ(read, (std::array{false, false, true}));
 }
