@@ -1,10 +1,14 @@
 #include "features/automation/tron_call.h"
 
 #include "common/binary_io.h"
+#include "common/format.h"
 #include "common/log/guarded.h"
+#include "common/log/service_message.h"
 #include "common/strings/identifiers.h"
+#include "common/system/gui_call.h"
 #include "common/system/utf8.h"
 #include "engine/project/lifecycle/project_lookup.h"
+#include "engine/settings/messages/messages.h"
 #include "features/scripting/offline_files.h"
 #include "features/scripting/project_api.h"
 #include "platform/code_page.h"
@@ -59,9 +63,15 @@ std::optional<QVariantList> TronCall::Run(const TronMethod& method, const QVaria
     for (std::size_t index = 0; index < inputs.size(); ++index)
         call.m_inputs[inputs[index].name] = arguments[index];
 
+    const WorkForOthers client;
+    const QString earlierMessages = std::exchange(CollectedMessages(), {});
     const QByteArray operation = QByteArray("Tron::") + method.name;
     const bool done = Guarded(operation.constData(), [&] { return method.run(call); });
     TheOfflineFiles().ReleaseProjects();
+    // What a user would have been told in boxes. The results have no place for it.
+    QString messages = std::exchange(CollectedMessages(), earlierMessages);
+    if (!messages.isEmpty())
+        AddDeviceMessage(MessageKind::SystemInformation, Format("%s: %s", method.name, messages.replace('\n', ' ')));
 
     QVariantList results{done ? 0 : 1};
     for (const TronParameter& output : ParseTronParameters(method.outputs))

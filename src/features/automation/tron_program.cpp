@@ -2,6 +2,7 @@
 
 #include "common/binary_io.h"
 #include "common/connector.h"
+#include "common/system/gui_call.h"
 #include "common/system/program_folders.h"
 #include "common/system/utf8.h"
 #include "engine/devices/commands/command_processor.h"
@@ -132,6 +133,11 @@ bool MayRun(const DeviceCommandBlock& block)
            !(IsDeviceInUse(block.deviceIndex) && OnlyWhileIdle.contains(block.code));
 }
 
+bool ShowsDialog(DeviceCommand code)
+{
+    return code == DEV_CMD_SETTINGS_DIALOG || code == DEV_CMD_SETUP_EDIT || code == DEV_CMD_SEND_USER_COMMAND;
+}
+
 bool RunDeviceCommand(TronCall& call)
 {
     QByteArray record = call.Bytes("command").leftJustified(CommandRecordSize, '\0', true);
@@ -147,6 +153,9 @@ bool RunDeviceCommand(TronCall& call)
     block.text = block.fileName = DecodeEither(block.bytes);
 
     const std::shared_ptr<CProject> project = call.Text("project").isEmpty() ? nullptr : FindTronProject(block.text);
+    std::optional<WorkForOthers::Interruption> forUser;
+    if (ShowsDialog(block.code))
+        forUser.emplace();
     if (MayRun(block))
         ProcessDeviceCommand(project.get(), block);
     else

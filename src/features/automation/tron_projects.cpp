@@ -3,8 +3,9 @@
 #include "common/binary_io.h"
 #include "common/connector.h"
 #include "common/files/paths.h"
+#include "common/log/service_message.h"
 #include "common/prompts.h"
-#include "common/system/program_state.h"
+#include "common/system/gui_call.h"
 #include "common/texts.h"
 #include "engine/acquisition/engine/project_control.h"
 #include "engine/acquisition/engine/start_mark.h"
@@ -46,6 +47,17 @@ bool OpenProject(TronCall& call)
     return ApiLoadProject(call.Text("path"));
 }
 
+/// Nobody is asked, so that a series of files goes on by itself.
+bool PrepareStart(CProject& project)
+{
+    if (!Connected<ScriptHost>().PrepareScripts(project, false, MissingScripts::LeaveOut))
+        return false;
+    const bool prepared = TheDAManager().PrepareMeasurement(project, {}, true) == StartResult::Started;
+    if (!prepared)
+        CollectedMessages().clear(); // it has logged them
+    return prepared;
+}
+
 bool StartProject(TronCall& call)
 {
     const std::shared_ptr<CProject> project = call.Project();
@@ -56,9 +68,7 @@ bool StartProject(TronCall& call)
     if (!IsEditable(*project))
         return false;
     const ProjectUse use(*project);
-    const bool started = Connected<ScriptHost>().PrepareScripts(*project, false, MissingScripts::LeaveOut) &&
-                         TheDAManager().PrepareMeasurement(*project, {}, IsServiceMode()) == StartResult::Started &&
-                         AddProject(*project, IsServiceMode()) > StartResult::Refused;
+    const bool started = PrepareStart(*project) && AddProject(*project, true) > StartResult::Refused;
     TheDAManager().UpdateRunningProjects();
     return started;
 }
@@ -149,6 +159,7 @@ void SelectDAF(TronCall& call, CProject& project)
 
 bool SelectAndStartProject(TronCall& call)
 {
+    const WorkForOthers::Interruption forUser;
     const ManagedProjects startable = ManagerCommands().StartableProjects();
     QStringList names;
     for (const ManagedProject& entry : startable)

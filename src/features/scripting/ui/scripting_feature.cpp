@@ -1,5 +1,6 @@
 #include "features/scripting/ui/scripting_feature.h"
 
+#include "common/system/gui_call.h"
 #include "common/system/program_state.h"
 #include "features/project_editor/ui/grid/config_view.h"
 #include "features/scripting/script_languages.h"
@@ -50,6 +51,7 @@ std::optional<QString> ScriptingFeature::ChoosePrinter()
 {
     if (IsServiceMode() || !CanMakePrinter())
         return std::nullopt;
+    const WorkForOthers::Interruption onPurpose;
     QPrinter printer;
     ThePrinters().SelectDefaultPrinter();
     if (!ThePrinters().SelectPrinter(printer, false))
