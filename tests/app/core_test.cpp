@@ -50,6 +50,7 @@
 #include "platform/shared_text_block.h"
 #include "support/audit_lines.h"
 #include "support/logged_in_user.h"
+#include "support/modbus_server.h"
 #include "support/scripted_prompts.h"
 #include "support/test_project.h"
 #include "support/ui/dialog_driver.h"
@@ -186,6 +187,25 @@ TEST_F(Core, AScriptThatStopsAProjectTakesBackTheStartThatStillWaits)
         {.code = MF_CMD_START_PROJECT, .projectGuid = project.settings.guid, .dueTime = GetLocalTimeSeconds() + 60});
     ScriptAnswer("StopMeasurement", {.project = program.project});
     EXPECT_TRUE(TheCommandQueue().IsEmpty());
+}
+
+TEST(CoreWithSilentDevice, AControllerCanStopAStartAlsoWhileItsDeviceIsAwaited)
+{
+    ModbusServer device;
+    const RunningProgram program("0.05", {"--modbus", QString::number(device.Port())});
+    CProject& project = *program.project;
+    const auto runQueue = [] { return QTest::qWaitFor([] { return TheCommandQueue().IsEmpty(); }, 2000); };
+    PostCommand({.code = MF_CMD_STOP_PROJECT, .projectGuid = project.settings.guid});
+    ASSERT_TRUE(runQueue());
+    device.With([&](modbus_mapping_t&) {
+        PostCommand({.code = MF_CMD_START_PROJECT, .projectGuid = project.settings.guid});
+        const auto controller = std::async(std::launch::async, [&] {
+            QThread::msleep(150);
+            TheDAManager().GiveUpStarts(project);
+        });
+        EXPECT_TRUE(runQueue());
+    });
+    EXPECT_FALSE(project.IsMeasuring());
 }
 
 TEST_F(Core, AClientThatChoosesNoFileAndHasItsProjectElsewhereLeavesARecordedSeriesAlone)

@@ -123,7 +123,8 @@ bool AwaitsDevices(CProject& project, MainFrameCommandInfo& command)
                 .insert_or_assign(command.projectGuid, QueuedStart{StartRequest(project), BeginDeviceTests(project)})
                 .first;
     }
-    if (start->second.tests.Wait(isNew ? 300ms : 0ms))
+    // A controller may have stopped the project while this waited.
+    if (start->second.tests.Wait(isNew ? 300ms : 0ms) || start->second.request.IsGivenUp())
         return false;
     constexpr double LookSeconds = 0.1;
     command.dueTime = GetLocalTimeSeconds() + LookSeconds;
@@ -133,6 +134,9 @@ bool AwaitsDevices(CProject& project, MainFrameCommandInfo& command)
 void StartProject(CProject& project, Command command)
 {
     const auto tested = queuedStarts.extract(command.projectGuid);
+    if (tested && tested.mapped().request.IsGivenUp())
+        return ReplyToClient(command, ZCLIENT_MSG_START_RESULT, static_cast<int>(StartResult::Cancelled),
+                             StoppedBeforeItMeasured);
     CollectedMessages().clear();
     ClearMessageLog();
     SetMessageLogging(true);

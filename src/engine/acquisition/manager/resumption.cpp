@@ -53,7 +53,6 @@ namespace {
 
 constexpr unsigned ProgressColour = 0x8C8CFF;
 constexpr double RestBetweenRoundsSeconds = 3;
-constexpr char StoppedBeforeItMeasured[] = "The project has been stopped before its devices have answered.";
 
 QString ResumeFilePath()
 {
