@@ -5,6 +5,7 @@
 #include "common/files/paths.h"
 #include "common/format.h"
 #include "common/log/guarded.h"
+#include "common/log/service_message.h"
 #include "common/system/gui_call.h"
 #include "common/system/program_state.h"
 #include "common/time/clock.h"
@@ -23,6 +24,7 @@
 #include <QScopedValueRollback>
 
 #include <optional>
+#include <utility>
 
 namespace {
 
@@ -119,6 +121,33 @@ void ScriptRunner::WaitForQueuedScripts()
     }
 }
 
+void ScriptRunner::Run(ScriptInfo& script)
+{
+    while (AwaitsSaves(script))
+        SleepMilliseconds(PollMilliseconds);
+    const std::shared_ptr<CProject> project = script.context.project.lock();
+    std::optional<ProjectUse> use;
+    if (project)
+        use.emplace(*project);
+    const bool perScan = project && IsScanScript(script.context.kind);
+    if (perScan)
+        project->run.scripts.running = true;
+    if (script.context.restartsReplyWait)
+        m_replyWaitRestart = true;
+    const WorkForOthers::Interruption ownWork;
+    const WorkForOthers asked(script.context.forOthers);
+    running = this;
+    ScriptInfo* const outer = std::exchange(m_current, &script);
+    const QScopedValueRollback start(m_currentStart, GetPerformanceSeconds());
+    SetReturnValue(0);
+    Guarded("CMainFrame::RunScript", [&] { Connected<ScriptEngine>().RunScript(script); });
+    m_current = outer;
+    if (!outer)
+        TheScriptDevices().GiveBackMeasured();
+    if (perScan)
+        project->run.scripts.running = false;
+}
+
 bool ScriptRunner::RunNextQueuedScript()
 {
     if (!m_current)
@@ -129,38 +158,20 @@ bool ScriptRunner::RunNextQueuedScript()
                 !AsksForPrintouts(script)) &&
                (m_isAwaited || !AwaitsSaves(script));
     };
-    const auto run = [this](ScriptInfo& script) {
-        while (AwaitsSaves(script))
-            SleepMilliseconds(PollMilliseconds);
-        const std::shared_ptr<CProject> project = script.context.project.lock();
-        std::optional<ProjectUse> use;
-        if (project)
-            use.emplace(*project);
-        const bool perScan = project && IsScanScript(script.context.kind);
-        if (perScan)
-            project->run.scripts.running = true;
-        if (script.context.restartsReplyWait)
-            m_replyWaitRestart = true;
-        const WorkForOthers::Interruption ownWork;
-        const WorkForOthers asked(script.context.forOthers);
-        running = this;
-        m_current = &script;
-        m_currentStart = GetPerformanceSeconds();
-        SetReturnValue(0);
-        Guarded("CMainFrame::RunScript", [&] { Connected<ScriptEngine>().RunScript(script); });
-        m_current = nullptr;
-        TheScriptDevices().GiveBackMeasured();
-        if (perScan)
-            project->run.scripts.running = false;
-    };
-    return TheScriptQueue().RunNext(run, mayRun);
+    return TheScriptQueue().RunNext([this](ScriptInfo& script) { Run(script); }, mayRun);
 }
 
-void ScriptRunner::LetOthersBeServed() const
+void ScriptRunner::LetOthersBeServed()
 {
     constexpr double PatienceSeconds = 1;
-    if (IsServiceMode() && !platform::IsStopRequested() && GetPerformanceSeconds() - m_currentStart > PatienceSeconds)
-        PumpOneMessage();
+    if (!IsServiceMode() || platform::IsStopRequested() || GetPerformanceSeconds() - m_currentStart <= PatienceSeconds)
+        return;
+    PumpOneMessage();
+    const QString messages = CollectedMessages();
+    TheScriptQueue().RunInBetween(
+        [this](ScriptInfo& page) { Run(page); },
+        [](const ScriptInfo& script) { return script.isScriptPage && !AsksForPrintouts(script); });
+    CollectedMessages() = messages;
 }
 
 std::shared_ptr<CProject> ScriptRunner::GetScriptProject() const

@@ -61,7 +61,7 @@ public:
     bool IsScriptRunning() const { return m_current != nullptr; }
     /// GUI thread, between the statements of a script: once it has run for a second, a service does not keep its
     /// clients and browsers waiting for its end.
-    void LetOthersBeServed() const;
+    void LetOthersBeServed();
 
     // For the methods that scripts call. GUI thread.
     static ScriptRunner& Running() { return *running; }
@@ -76,6 +76,8 @@ public:
     void SetReturnString(const QString& text);
 
 private:
+    void Run(ScriptInfo& script);
+
     static inline ScriptRunner* running = nullptr;
 
     ScriptInfo* m_current = nullptr;

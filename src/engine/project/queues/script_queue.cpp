@@ -72,7 +72,7 @@ bool ScriptQueue::HasScriptsOf(const CProject& project) const
 QUuid ScriptQueue::CallerOfRunningScript() const
 {
     const std::scoped_lock lock(m_mutex);
-    return m_running ? m_scripts.front().context.projectGuid : QUuid();
+    return m_running > 0 ? m_scripts.front().context.projectGuid : QUuid();
 }
 
 bool ScriptQueue::IsEmpty() const
@@ -84,7 +84,7 @@ bool ScriptQueue::IsEmpty() const
 bool ScriptQueue::AwaitsOnlyScanScripts() const
 {
     const std::scoped_lock lock(m_mutex);
-    return !m_running &&
+    return m_running == 0 &&
            std::ranges::all_of(m_scripts, [](const ScriptInfo& script) { return IsScanScript(script.context.kind); });
 }
 
@@ -98,12 +98,27 @@ bool ScriptQueue::HasWaitingScripts() const
 bool ScriptQueue::RunNext(const std::function<void(ScriptInfo&)>& run,
                           const std::function<bool(const ScriptInfo&)>& mayRun)
 {
+    return RunBefore(0, run, mayRun);
+}
+
+bool ScriptQueue::RunInBetween(const std::function<void(ScriptInfo&)>& run,
+                               const std::function<bool(const ScriptInfo&)>& mayRun)
+{
+    return RunBefore(1, run, mayRun);
+}
+
+bool ScriptQueue::RunBefore(int running, const std::function<void(ScriptInfo&)>& run,
+                            const std::function<bool(const ScriptInfo&)>& mayRun)
+{
     std::unique_lock lock(m_mutex);
-    const auto next = mayRun ? std::ranges::find_if(m_scripts, mayRun) : m_scripts.begin();
-    if (m_running || next == m_scripts.end())
+    if (m_running != running)
+        return false;
+    const auto waiting = m_scripts.begin() + running;
+    const auto next = mayRun ? std::find_if(waiting, m_scripts.end(), mayRun) : waiting;
+    if (next == m_scripts.end())
         return false;
     std::rotate(m_scripts.begin(), next, next + 1);
-    m_running = true;
+    ++m_running;
     ScriptInfo script = m_scripts.front();
 
     lock.unlock();
@@ -111,7 +126,7 @@ bool ScriptQueue::RunNext(const std::function<void(ScriptInfo&)>& run,
     lock.lock();
 
     m_scripts.pop_front();
-    m_running = false;
+    --m_running;
     return true;
 }
 
