@@ -120,5 +120,30 @@ TEST_P(SilentNeighbour, KeepsNobodyFromMeasuringOrFromBeingServed)
     EXPECT_EQ(service.Terminate(), 0);
 }
 
+TEST(SilentPrintServer, IsNotAskedByAServiceThatPrintsNothing)
+{
+    platform::TcpListener silent;
+    ASSERT_TRUE(silent.Listen("127.0.0.1", 0));
+    const int webPort = FreePort();
+    const ExampleFolder example("0.1", {"--web", QString::number(webPort)});
+    ChildProcess service("/usr/bin/env", {QString("CUPS_SERVER=127.0.0.1:%1").arg(silent.Port()),
+                                          ProgramFolderOfBuild() + "/zelk", "--ini", example.keyFile, "-SERVICE"});
+    ASSERT_TRUE(Eventually([&] { return IsPageServed(webPort); }));
+    EXPECT_FALSE(silent.Accept(std::chrono::seconds(5)));
+    EXPECT_EQ(service.Terminate(), 0);
+}
+
+TEST(EndlessScript, KeepsNobodyFromThePagesOfAService)
+{
+    const int webPort = FreePort();
+    WriteTestFile(TestPath("endless.vbs"), "Do\nLoop");
+    const ExampleFolder example("0.1", {"--web", QString::number(webPort), "--scan-script", TestPath("endless.vbs")});
+    ChildProcess service(ProgramFolderOfBuild() + "/zelk", {"--ini", example.keyFile, "-SERVICE"});
+    ASSERT_TRUE(Eventually([&] { return !example.Data().isEmpty(); }));
+    QThread::msleep(1500);
+    for (int look = 0; look < 5; ++look)
+        EXPECT_TRUE(IsPageServed(webPort));
+}
+
 INSTANTIATE_TEST_SUITE_P(Kinds, SilentNeighbour,
                          testing::Values(DeviceType::MQTT, DeviceType::OPCUA, DeviceType::MODBUS));

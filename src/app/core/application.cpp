@@ -389,7 +389,9 @@ void CZelkApp::FinishStart(bool resumed, bool firstStart)
         OpenManualAtTopic(CurrentHelpTopic());
     if (firstStart && !IsServiceMode() && !TheAuditTrail().IsActive())
         PostToGuiThread(m_state->inputFilter, [] { ServiceMessage(text::EresWithoutAdministrator); });
-    ThePrinters().RestorePrinterSettings();
+    // A service looks for them when it has something to print: the server may not answer.
+    if (!IsServiceMode())
+        ThePrinters().RestorePrinterSettings();
 
     TraceStep("InitInstance15");
     EnsureLocalConfigFolder();

@@ -103,6 +103,8 @@ bool Printers::SelectPrinter(QPrinter& printer, bool useDefaults)
 
 bool Printers::SetDefaultPrinter(const QString& name)
 {
+    if (!AreKnown())
+        RestorePrinterSettings();
     if (!SelectPrinterByName(name))
         return false;
     m_default = ApplicationPrinter();

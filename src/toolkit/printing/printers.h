@@ -10,12 +10,13 @@ class QWidget;
 /// Which printer the application's printer settings describe. GUI thread only.
 class Printers {
 public:
-    /// Start-up and exit.
+    /// Start-up, in a service the first printout, and exit.
     void RestorePrinterSettings();
     void SavePrinterSettings();
 
     void RefreshPrinterList();
-    /// Any thread, these three. A program that is starting has yet to look for printers.
+    /// Any thread, these three. A program that is starting has yet to look for printers, as has a service that has
+    /// printed nothing.
     bool AreKnown() const { return m_count != Unknown; }
     int GetPrinterCount() const { return std::max<int>(m_count, 0); }
     bool HasPrinters() const { return m_count > 0; }
