@@ -1,5 +1,6 @@
 #include "common/files/crc_trailer.h"
 #include "common/strings/identifiers.h"
+#include "engine/hooks/print_queue.h"
 #include "engine/project/dataops/autofiles/auto_file_list.h"
 #include "engine/project/dataops/autofiles/auto_file_steps.h"
 #include "engine/project/file/follow_up_files.h"
@@ -9,6 +10,7 @@
 #include "engine/project/recording/recording_prompts.h"
 #include "engine/project/scan/time_base.h"
 #include "engine/settings/startup/startup_settings.h"
+#include "platform/drive_calls.h"
 #include "platform/file_system.h"
 #include "recording_fixture.h"
 #include "support/file_size_limit.h"
@@ -100,6 +102,34 @@ TEST_P(AutoFiles, AChangeRequestedDuringAScanTakesThatScanAlong)
     EXPECT_EQ(ScansIn("00002"), Numbers(4, 2));
     EXPECT_FALSE(RequestAutoFileChange(*project, "../other"));
     EXPECT_FALSE(RequestAutoFileChange(*project, "..\\other"));
+}
+
+TEST_P(AutoFiles, AChangeWaitsForNoDriveAndPrintsTheAlarmsOfTheWholeFile)
+{
+    struct Printing : PrintQueue {
+        bool QueueAlarmListPrintJob(CProject&, const ScheduledAlarmPrint& print) override
+        {
+            alarmLists.emplace_back(print.options.spanStart, print.options.spanEnd);
+            return true;
+        }
+        std::vector<std::pair<TimeValue, TimeValue>> alarmLists;
+        Connection<PrintQueue> connection{*this};
+    } printing;
+    const auto calls = std::make_shared<std::atomic<int>>(0);
+    platform::StandInForDrive(TestFolder(), [calls] { ++*calls; });
+    settings.mode = AutoFileMode::Standard;
+    project->settings.automation.flags = {AUTOMATION_EXPORT_AT_AUTOFILE, AUTOMATION_GRAPHIC_AT_AUTOFILE,
+                                          AUTOMATION_STATISTIC_AT_AUTOFILE, AUTOMATION_ALARM_AT_AUTOFILE};
+    Begin();
+    Record(0, 10);
+    ScanAutoFiles(*project);
+    Begin(Start + 100);
+    Record(100, 10);
+    project->recording.lastSaveTime = Start + 109;
+    *calls = 0;
+    Assemble(Start + SecondsPerDay, {});
+    EXPECT_EQ(*calls, 0);
+    EXPECT_EQ(printing.alarmLists, (std::vector{std::pair<TimeValue, TimeValue>(Start, Start + 109)}));
 }
 
 TEST_P(AutoFiles, ASeriesWrapsRoundOrStops)

@@ -295,13 +295,15 @@ struct FinishedFile {
     TimeValue lastSaveTime = 0;
 };
 
+/// The list knows of scans from before this measurement. To ask the file itself, the measurement would wait for its
+/// drive.
 void QueueAlarmList(CProject& project, const FinishedFile& file)
 {
-    // Its last blocks are still on their way to the disk.
-    const DataFileTimes times = GetDataFileTimes(project, file.path);
-    QueueAlarmPrintout(project, PrintAtAutoFile,
-                       {times.blockCount > 0 ? times.range.first : file.start,
-                        std::max<TimeValue>(times.range.last, file.lastSaveTime)});
+    TimeRange range{file.start, file.lastSaveTime};
+    const std::vector<AFInfo> list = CopyAutoFileList(project);
+    if (const auto entry = std::ranges::find(list, file.name, &AFInfo::name); entry != list.end() && entry->IsUsable())
+        range = {std::min(range.first, entry->firstTime), std::max(range.last, entry->lastTime)};
+    QueueAlarmPrintout(project, PrintAtAutoFile, range);
 }
 
 void QueuePrintouts(CProject& project, const FinishedFile& file, const QString& dataFile)
