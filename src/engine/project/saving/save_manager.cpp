@@ -1,5 +1,6 @@
 #include "engine/project/saving/save_manager.h"
 
+#include "common/files/lost_drives.h"
 #include "common/format.h"
 #include "common/log/guarded.h"
 #include "common/log/log.h"
@@ -35,6 +36,13 @@ constexpr double FlushPatienceSeconds = 20;
 constexpr double ShortPatienceSeconds = 5;
 /// Beyond one pass for each request, for the messages that their failures cause.
 constexpr std::size_t ExtraDrainPasses = 20;
+
+/// The drive has not answered the save thread, and the system will not wait for it.
+bool IsHopelessAtEnd(const CProject& project)
+{
+    return platform::IsStopRequested() && project.saving.writeError == WriteErrorState::Reported &&
+           AskDriveOf(project.files.path) == DriveAnswer::None;
+}
 
 } // namespace
 
@@ -247,7 +255,7 @@ bool SaveManager::WaitForProjectSaved(const CProject& project, double seconds)
         return isSaved();
     }
     for (const double start = GetPerformanceSeconds(); !isSaved(); SleepMilliseconds(PollMilliseconds)) {
-        if (GetPerformanceSeconds() - start > seconds)
+        if (GetPerformanceSeconds() - start > seconds || IsHopelessAtEnd(project))
             return false;
     }
     return true;

@@ -3,11 +3,13 @@
 #include "engine/project/saving/saving_fixture.h"
 
 #include "platform/drive_calls.h"
+#include "platform/stop_signal.h"
 
 #include <QDeadlineTimer>
 #include <QThread>
 
 #include <condition_variable>
+#include <csignal>
 #include <map>
 #include <mutex>
 
@@ -172,6 +174,25 @@ TEST_F(SilentDrive, ItsProjectGoesOnInTheAlternativeFolder)
     EXPECT_EQ(Content("alt/Oven_(1).dat"), "111122223333");
     EXPECT_THAT(LoggedMessageKinds(), testing::Contains(MessageKind::SavingToAlternativeDrive));
     server->GoOn();
+}
+
+TEST_F(SilentDrive, KeepsNoProgramWaitingThatIsToEnd)
+{
+    SkippingClock realTime;
+    Mount(100ms);
+    server->StopAfter(0);
+    saver.Start();
+    SaveScans("1111");
+    platform::CatchStopSignals();
+    std::raise(SIGTERM);
+    const QDeadlineTimer end(10s);
+    EXPECT_FALSE(saver.WaitForProjectSaved(*project, 20));
+    EXPECT_FALSE(end.hasExpired());
+    server->GoOn();
+    EXPECT_TRUE(Await(60s, [&] {
+        realTime.ahead += 11;
+        return Content("home/Oven.dat") == "1111";
+    }));
 }
 
 TEST_F(SilentDrive, AWriteThatComesBackLateIsNeitherLostNorDoubled)
