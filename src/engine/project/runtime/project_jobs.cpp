@@ -325,7 +325,9 @@ void ProcessFileFlags(CProject& project)
         if (project.saving.inAlternativeFolder && project.IsMeasuring())
             Connected<MeasurementControl>().UpdateRunningProjects(); // it can be resumed from there now
     }
-    if (serviceJobs.Take(ServiceJob::UpdateDataFileInfo))
+    // The windows do not wait for a drive that hangs.
+    if (serviceJobs.Has(ServiceJob::UpdateDataFileInfo) && IsAnswering(project.files.path) &&
+        serviceJobs.Take(ServiceJob::UpdateDataFileInfo))
         UpdateDataFileInfo(project, true);
     const Flags<ProjectJob> viewJobs = UpdateViews(project);
     if (serviceJobs.Take(ServiceJob::SaveAndAnnounce))

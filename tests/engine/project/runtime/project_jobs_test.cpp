@@ -10,8 +10,12 @@
 #include "engine/project/model/state/view_state.h"
 #include "engine/project/runtime/scheduled_jobs.h"
 #include "engine/project/runtime/status_window_alarms.h"
+#include "platform/drive_calls.h"
+#include "support/peers.h"
 #include "support/test_clock.h"
 #include "support/test_project.h"
+
+#include <QDeadlineTimer>
 
 #include <gtest/gtest.h>
 
@@ -47,6 +51,27 @@ TEST(ProjectJobs, EachRequestIsServedOnceAndTheProjectClosesLast)
 
     EXPECT_EQ(recorder.calls, (QStringList{"128", "2", "all 64", "stop", "1", "close"}));
     EXPECT_TRUE(ProjectDocuments().empty());
+}
+
+TEST(ProjectJobs, TheWindowsDoNotWaitForADriveThatHangs)
+{
+    // The thread that asks the drive may outlive the test.
+    const auto hangs = std::make_shared<std::atomic<bool>>(true);
+    platform::StandInForDrive(
+        TestPath("far"), [hangs] { hangs->wait(true); }, std::chrono::seconds(4));
+    const auto project = CreateProject(OpenKind::Hidden);
+    project->files.path = TestPath("far/Plant.pro");
+    project->run.serviceJobs.Set(ServiceJob::UpdateDataFileInfo);
+    const QDeadlineTimer end(std::chrono::seconds(3));
+    ProcessFileFlags(*project);
+    EXPECT_FALSE(end.hasExpired());
+
+    *hangs = false;
+    hangs->notify_all();
+    EXPECT_TRUE(Eventually([&] {
+        ProcessFileFlags(*project);
+        return !project->run.serviceJobs.Has(ServiceJob::UpdateDataFileInfo);
+    })) << "once it answers";
 }
 
 TEST(ScheduledJobs, PrintoutsAndReportsCoverTheirPeriods)
