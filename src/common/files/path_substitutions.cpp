@@ -18,6 +18,13 @@ SubstitutionTable& TheTable()
     return table;
 }
 
+/// Most begin with a bracket, which few paths have. The measurement compares a path with each of a long series.
+bool MayOccur(const QString& part, const QString& path)
+{
+    const QChar first = part.isEmpty() ? QChar() : part.front();
+    return first.toLower() != first.toUpper() || path.contains(first);
+}
+
 } // namespace
 
 int AddPathSubstitution(const W_FileReplacementInfo& pair, bool clearFirst)
@@ -45,8 +52,10 @@ QString ApplyPathSubstitutions(const QString& path)
 {
     QString result = path;
     const std::scoped_lock lock(TheTable().mutex);
-    for (const W_FileReplacementInfo& pair : std::as_const(TheTable().pairs))
-        ReplaceNoCase(result, pair.from, pair.to);
+    for (const W_FileReplacementInfo& pair : std::as_const(TheTable().pairs)) {
+        if (MayOccur(pair.from, result))
+            ReplaceNoCase(result, pair.from, pair.to);
+    }
     return result;
 }
 
