@@ -153,6 +153,12 @@ TEST_F(Core, AProjectOnASilentDriveIsGivenUpAndStaysAmongTheRecentFiles)
     EXPECT_EQ(OpenDocumentFile(path), nullptr);
     EXPECT_EQ(user.shown, QStringList("The drive does not answer:\n" + path));
     EXPECT_TRUE(RecentFiles().contains(path));
+
+    ChangeStartupSettings([&](StartupSettings& startup) { startup.commandLineDocument = path; });
+    ReopenProjects();
+    RunQueues();
+    EXPECT_EQ(user.shown.size(), 2);
+    EXPECT_EQ(user.shown.back(), user.shown.front()) << "at the start of the program, too";
     answer.set_value();
 }
 

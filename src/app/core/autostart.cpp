@@ -7,6 +7,7 @@
 #include "common/connector.h"
 #include "common/files/file_content.h"
 #include "common/files/files.h"
+#include "common/files/lost_drives.h"
 #include "common/files/paths.h"
 #include "common/format.h"
 #include "common/log/journal.h"
@@ -59,9 +60,15 @@ bool IsNormalDesktop()
     return IsNormalMode() && !IsServiceMode();
 }
 
+/// False while its drive is silent. The opening waits for that, with painted windows, and tells of it.
+bool IsMissing(const QString& path)
+{
+    return IsAnswering(path) && !FileExists(path);
+}
+
 void PostOpen(const QString& path)
 {
-    if (!path.isEmpty() && FileExists(path))
+    if (!path.isEmpty() && !IsMissing(path))
         PostCommand({.code = MF_CMD_OPEN_PROJECT, .text1 = path});
 }
 
@@ -283,7 +290,7 @@ void ReopenProjects()
     const BriefNotes notes;
     if (!CheckUserRight(Right::OpenProject))
         ServiceMessage(text::NoRightForAction);
-    else if (!FileExists(document))
+    else if (IsMissing(document))
         ServiceMessageText(Format("%s:\n%s", text::NotFound, document));
     else
         PostOpen(document);
