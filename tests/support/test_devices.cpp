@@ -149,6 +149,7 @@ DriverAnswer ScriptedDevice::Behave(const DriverCall& call)
     case DEV_CMD_GET_DATA:
         return Poll(Record());
     case DEV_CMD_GET_CHANNEL_NAMES:
+        Record().suspendSupported = true;
         return PublishNumberedChannels(call);
     case DEV_CMD_PREPARE_MEASUREMENT:
         return call.device.scanValues.empty() ? OpenWithScanRecords(call) : DEV_STATUS_CONTINUE;

@@ -41,6 +41,8 @@ InterfaceDialog::InterfaceDialog(DeviceSettings& device, bool locked, const Inte
       m_preCommand(device.sendOptions), m_pause(device.sendOptionsValue)
 {
     SetHelpContext(text::TopicInterfaceSelection.id);
+    if (m_options.kinds.IsEmpty())
+        m_options.kinds = FindTypeFact(device.type, &DeviceTypeInfo::interfaces).value_or(UsualKinds);
     ReadInterface();
     AddKinds(Body());
     Form ports = Body().Row();
@@ -198,8 +200,6 @@ bool InterfaceDialog::OnValidate()
 void EditDeviceInterface(int index, InterfaceOptions options)
 {
     DeviceInterfaceData& device = GetDevice(index);
-    if (options.kinds.IsEmpty())
-        options.kinds = FindTypeFact(device.type, &DeviceTypeInfo::interfaces).value_or(UsualKinds);
     options.portEditable |= HasDeviceTrait(device.type, DeviceTrait::EditablePort);
     options.converters = options.converters.value_or(ConvertersOf(device.type));
     InterfaceDialog(device, device.openState != OpenState::Closed || device.inUse, options).DoModal();

@@ -73,7 +73,7 @@ private:
 
     DeviceSettings& m_device;
     const bool m_locked;
-    const InterfaceOptions m_options;
+    InterfaceOptions m_options;
     Field<RadioGroup> m_kinds;
     Field<XEdit> m_timeoutEdit;
 
