@@ -32,15 +32,29 @@ const char* FileNameOf(const char* path)
     return slash ? slash + 1 : path;
 }
 
+/// Kept by each thread: a fast measurement records thousands of steps in a second.
+const char* TextOfSecond(TimeValue second)
+{
+    thread_local TimeValue last = -1;
+    thread_local std::array<char, 64> text;
+    if (last != second) {
+        const TimeFields fields = SplitTimeValue(second);
+        std::snprintf(text.data(), text.size(), "%02d.%02d.%02d %02d:%02d:%02d", fields.day, fields.month, fields.year,
+                      fields.hour, fields.minute, fields.second);
+        last = second;
+    }
+    return text.data();
+}
+
 } // namespace
 
 void TraceStep(const char* step, std::source_location where)
 {
-    const TimeFields now = SplitTimeValue(GetLocalTimeSeconds());
+    const TimeValue now = GetLocalTimeSeconds();
+    const TimeValue second = std::floor(now);
     std::array<char, MaxLineSize> line;
-    std::snprintf(line.data(), line.size() - LineEnd.size(), "%s(%u) : %02d.%02d.%02d %02d:%02d:%02d.%03ld %s",
-                  FileNameOf(where.file_name()), where.line(), now.day, now.month, now.year, now.hour, now.minute,
-                  now.second, std::lround(now.fraction * 1000), step);
+    std::snprintf(line.data(), line.size() - LineEnd.size(), "%s(%u) : %s.%03ld %s", FileNameOf(where.file_name()),
+                  where.line(), TextOfSecond(second), std::lround((now - second) * 1000), step);
     std::size_t size = std::strlen(line.data());
     if (!std::string_view(line.data(), size).ends_with(LineEnd))
         size += LineEnd.copy(line.data() + size, LineEnd.size());
