@@ -8,12 +8,17 @@
 
 #include <gmock/gmock.h>
 
+#include <QElapsedTimer>
 #include <QUuid>
+
+#include <thread>
 
 namespace {
 
 class TronJourney : public testing::Test {
 protected:
+    explicit TronJourney(const QStringList& options = {}) : example("0.02", options, u"\u03A9"_qs) {}
+
     /// One that lets every user in.
     static QStringList BusArguments()
     {
@@ -54,10 +59,23 @@ protected:
         return QByteArray::fromHex(results.section('[', 1).toLatin1());
     }
 
-    const ExampleFolder example{"0.02", {}, u"\u03A9"_qs};
+    const ExampleFolder example;
     const QString project = example.Path("Demo.pro");
     ChildProcess bus{"dbus-daemon", BusArguments()};
     std::optional<ChildProcess> service;
+};
+
+/// The system accepts the connections, and nobody answers.
+struct SilentInstrument {
+    const TcpPeer instrument;
+};
+
+class TronJourneyWithSilentDevice : SilentInstrument, public TronJourney {
+protected:
+    TronJourneyWithSilentDevice() : TronJourney({"--modbus", QString::number(instrument.Port())})
+    {
+        QFile::remove(example.Path("Demo.prl")); // so that nothing starts by itself
+    }
 };
 
 } // namespace
@@ -98,6 +116,23 @@ TEST_F(TronJourney, AClientOpensStartsReadsAndStopsAProject)
     EXPECT_EQ(service->Terminate(), 0);
     EXPECT_EQ(example.Recorded().fault, "");
     EXPECT_EQ(ReadTestFile(TestPath("saved")), "content");
+}
+
+TEST_F(TronJourneyWithSilentDevice, OthersAreServedWhileAStartWaits)
+{
+    ASSERT_EQ(Call("OpenProject", {project}), "0");
+    QString started;
+    QElapsedTimer clock;
+    clock.start();
+    std::thread client([&] { started = Call("StartProject", {project}); });
+    for (int call = 0; call < 5; ++call) {
+        QThread::msleep(200);
+        EXPECT_EQ(Call("GetVersion"), "0 2 1");
+    }
+    EXPECT_EQ(Call("StopProject", {project}), "0");
+    client.join();
+    EXPECT_EQ(started, "1");
+    EXPECT_LT(clock.elapsed(), 4000) << "the device is given up after six seconds";
 }
 
 TEST_F(TronJourney, AnotherUserIsRefused)

@@ -54,7 +54,7 @@ std::vector<TronParameter> ParseTronParameters(const char* parameters)
     return list;
 }
 
-std::optional<QVariantList> TronCall::Run(const TronMethod& method, const QVariantList& arguments)
+std::optional<TronCall> TronCall::Read(const TronMethod& method, const QVariantList& arguments)
 {
     const std::vector<TronParameter> inputs = ParseTronParameters(method.inputs);
     if (!std::ranges::equal(arguments, inputs, Fits))
@@ -62,6 +62,23 @@ std::optional<QVariantList> TronCall::Run(const TronMethod& method, const QVaria
     TronCall call;
     for (std::size_t index = 0; index < inputs.size(); ++index)
         call.m_inputs[inputs[index].name] = arguments[index];
+    return call;
+}
+
+bool TronCall::IsReady(const TronMethod& method, const QVariantList& arguments)
+{
+    const std::optional<TronCall> call = method.isReady ? Read(method, arguments) : std::nullopt;
+    const WorkForOthers client;
+    return !call || Guarded(
+                        method.name, [&] { return method.isReady(*call); }, true);
+}
+
+std::optional<QVariantList> TronCall::Run(const TronMethod& method, const QVariantList& arguments)
+{
+    std::optional<TronCall> read = Read(method, arguments);
+    if (!read)
+        return std::nullopt;
+    TronCall& call = *read;
 
     const WorkForOthers client;
     const QString earlierMessages = std::exchange(CollectedMessages(), {});

@@ -16,6 +16,8 @@ struct TronMethod {
     const char* inputs;
     const char* outputs;
     bool (*run)(TronCall&);
+    /// False while the method would have to wait. Other calls have their turn meanwhile.
+    bool (*isReady)(const TronCall&) = nullptr;
 };
 
 using TronMethods = std::span<const TronMethod>;
@@ -33,6 +35,7 @@ public:
     /// The result and the outputs; nothing when the arguments do not fit the method. A text may stand for its bytes in
     /// the code page, and the other way round.
     static std::optional<QVariantList> Run(const TronMethod& method, const QVariantList& arguments);
+    static bool IsReady(const TronMethod& method, const QVariantList& arguments);
 
     int Int(const char* name) const { return m_inputs.value(name).toInt(); }
     double Double(const char* name) const { return m_inputs.value(name).toDouble(); }
@@ -50,6 +53,8 @@ public:
     void SetText(const char* name, const QString& text, const char* size = "size");
 
 private:
+    static std::optional<TronCall> Read(const TronMethod& method, const QVariantList& arguments);
+
     QVariantHash m_inputs;
     QVariantHash m_outputs;
 };

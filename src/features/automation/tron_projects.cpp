@@ -3,12 +3,15 @@
 #include "common/binary_io.h"
 #include "common/connector.h"
 #include "common/files/paths.h"
+#include "common/log/message_log.h"
 #include "common/log/service_message.h"
 #include "common/prompts.h"
 #include "common/system/gui_call.h"
 #include "common/texts.h"
+#include "engine/acquisition/engine/device_tests.h"
 #include "engine/acquisition/engine/project_control.h"
 #include "engine/acquisition/engine/start_mark.h"
+#include "engine/acquisition/engine/start_request.h"
 #include "engine/acquisition/manager/da_manager.h"
 #include "engine/acquisition/manager/manager_commands.h"
 #include "engine/hooks/print_queue.h"
@@ -24,7 +27,10 @@
 #include "engine/project/model/project.h"
 #include "engine/project/recording/autofiles/auto_file_change.h"
 #include "engine/project/scan/daf_buffers.h"
+#include "engine/settings/messages/messages.h"
 #include "features/scripting/project_api.h"
+
+#include <map>
 
 namespace {
 
@@ -44,7 +50,37 @@ void GetProjectAlarmState(TronCall& call, CProject& project)
 
 bool OpenProject(TronCall& call)
 {
-    return ApiLoadProject(call.Text("path"));
+    const QString path = call.Text("path");
+    const bool opened = ApiLoadProject(path);
+    // The texts are for a user who has chosen the file himself, and may not name it.
+    if (!opened && !CollectedMessages().contains(path))
+        AddDeviceMessage(MessageKind::ProjectLoadError, path);
+    return opened;
+}
+
+struct AwaitedStart {
+    std::weak_ptr<CProject> project;
+    StartRequest request;
+    DeviceTests tests;
+};
+
+/// The starts whose devices have not all answered yet.
+std::map<QUuid, AwaitedStart> awaitedStarts;
+
+bool HaveDevicesAnswered(const TronCall& call)
+{
+    using namespace std::chrono_literals;
+    const std::shared_ptr<CProject> project = call.Project();
+    if (!project || !StartMark(*project) || project->IsMeasuring() || project->IsRemoteView() || !IsEditable(*project))
+        return true;
+    const QUuid guid = project->settings.guid;
+    auto start = awaitedStarts.find(guid);
+    const bool isNew = start == awaitedStarts.end() || start->second.project.lock() != project;
+    if (isNew) {
+        AwaitedStart begun{project, StartRequest(*project), BeginDeviceTests(*project)};
+        start = awaitedStarts.insert_or_assign(guid, std::move(begun)).first;
+    }
+    return start->second.tests.Wait(isNew ? 300ms : 0ms) || start->second.request.IsGivenUp();
 }
 
 /// Nobody is asked, so that a series of files goes on by itself.
@@ -61,14 +97,20 @@ bool PrepareStart(CProject& project)
 bool StartProject(TronCall& call)
 {
     const std::shared_ptr<CProject> project = call.Project();
+    const auto awaited = project ? awaitedStarts.extract(project->settings.guid) : decltype(awaitedStarts)::node_type();
     if (!project || !StartMark(*project) || project->IsMeasuring())
         return project != nullptr;
+    if (awaited && awaited.mapped().request.IsGivenUp()) {
+        CollectMessage(StoppedBeforeItMeasured);
+        return false;
+    }
     if (project->IsRemoteView())
         return Connected<RemoteCommands>().StartRemoteMeasurement(*project, false);
     if (!IsEditable(*project))
         return false;
     const ProjectUse use(*project);
-    const bool started = PrepareStart(*project) && AddProject(*project, true) > StartResult::Refused;
+    const DeviceTests* const tests = awaited ? &awaited.mapped().tests : nullptr;
+    const bool started = PrepareStart(*project) && AddProject(*project, true, {}, tests) > StartResult::Refused;
     TheDAManager().UpdateRunningProjects();
     return started;
 }
@@ -193,7 +235,7 @@ void PrintTrend(TronCall& call, CProject& project)
 constexpr TronMethod Methods[] = {
     {"GetProjectAlarmState", "project:s", "state:i", IfOpen<GetProjectAlarmState>},
     {"OpenProject", "path:s", "", OpenProject},
-    {"StartProject", "project:s", "", StartProject},
+    {"StartProject", "project:s", "", StartProject, HaveDevicesAnswered},
     {"RestartMeasurement", "project:s flags:i", "", IfOpen<RestartMeasurement>},
     {"StopProject", "project:s", "", IfOpen<StopRecording>},
     {"RequestStop", "project:s", "", IfOpen<RequestStop>},

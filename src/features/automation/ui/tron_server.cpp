@@ -11,8 +11,10 @@
 #include "workbench/main/graph_window_options.h"
 #include "workbench/main/window_openers.h"
 
+#include <QApplication>
 #include <QFileInfo>
 #include <QScopedValueRollback>
+#include <QTimer>
 #include <QtDBus/QDBusConnection>
 #include <QtDBus/QDBusConnectionInterface>
 #include <QtDBus/QDBusMessage>
@@ -77,6 +79,12 @@ bool HasSessionBus()
 
 class Tron final : public QDBusVirtualObject, public std::enable_shared_from_this<Tron> {
 public:
+    Tron()
+    {
+        m_look.setSingleShot(true);
+        m_look.callOnTimeout([this] { ServeWaiting(); });
+    }
+
     ~Tron() override
     {
         m_bus.unregisterObject(ObjectPath);
@@ -101,16 +109,52 @@ public:
     }
 
 private:
-    /// One at a time, although a method may handle events while it waits.
     void Serve(const QDBusMessage& message)
     {
-        m_waiting.push_back(message);
-        if (m_serving)
-            return;
+        if (IsOwnUser(message.service()))
+            m_waiting.push_back(message);
+        else
+            m_bus.send(
+                message.createErrorReply(QDBusError::AccessDenied, "Only the user who runs the program may call it."));
+        ServeWaiting();
+    }
+
+    /// One at a time, although a method may handle events while it waits. Only when a box has opened since, the others
+    /// have their turn: the user may be away.
+    void ServeWaiting()
+    {
+        constexpr std::chrono::milliseconds LookAgain{50};
         const std::shared_ptr<Tron> keepAlive = shared_from_this();
-        const QScopedValueRollback guard(m_serving, true);
-        for (; !m_waiting.empty(); m_waiting.pop_front())
-            m_bus.send(Answer(m_waiting.front()));
+        const QWidget* const box = QApplication::activeModalWidget();
+        if (!m_serving || (box && box != m_boxBefore)) {
+            const QScopedValueRollback guard(m_serving, true);
+            const QScopedValueRollback known(m_boxBefore, box);
+            while (const std::optional<QDBusMessage> message = TakeReady())
+                m_bus.send(Answer(*message));
+        }
+        if (!m_waiting.empty())
+            m_look.start(LookAgain);
+    }
+
+    std::optional<QDBusMessage> TakeReady()
+    {
+        const auto next = std::ranges::find_if(m_waiting, [this](const QDBusMessage& message) {
+            const TronMethod* const method = MethodOf(message);
+            return !method || TronCall::IsReady(*method, message.arguments());
+        });
+        if (next == m_waiting.end())
+            return std::nullopt;
+        const QDBusMessage message = *next;
+        m_waiting.erase(next);
+        return message;
+    }
+
+    /// Null for an unknown one.
+    const TronMethod* MethodOf(const QDBusMessage& message) const
+    {
+        const auto method =
+            std::ranges::find_if(m_methods, [&](const TronMethod& known) { return message.member() == known.name; });
+        return method == m_methods.end() ? nullptr : &*method;
     }
 
     bool IsOwnUser(const QString& sender) const
@@ -122,12 +166,8 @@ private:
 
     QDBusMessage Answer(const QDBusMessage& message) const
     {
-        if (!IsOwnUser(message.service()))
-            return message.createErrorReply(QDBusError::AccessDenied,
-                                            "Only the user who runs the program may call it.");
-        const auto method =
-            std::ranges::find_if(m_methods, [&](const TronMethod& known) { return message.member() == known.name; });
-        if (method == m_methods.end())
+        const TronMethod* const method = MethodOf(message);
+        if (!method)
             return message.createErrorReply(QDBusError::UnknownMethod, message.member());
         if (const std::optional<QVariantList> results = TronCall::Run(*method, message.arguments()))
             return message.createReply(*results);
@@ -137,7 +177,9 @@ private:
     QDBusConnection m_bus = QDBusConnection::connectToBus(QDBusConnection::SessionBus, BusName);
     const std::vector<TronMethod> m_methods = AllMethods();
     std::deque<QDBusMessage> m_waiting;
+    QTimer m_look;
     bool m_serving = false;
+    const QWidget* m_boxBefore = nullptr; ///< that was open when the call began; only compared
 };
 
 } // namespace
