@@ -3,6 +3,7 @@
 #include "common/binary_io.h"
 #include "common/connector.h"
 #include "common/files/paths.h"
+#include "common/format.h"
 #include "common/log/message_log.h"
 #include "common/log/service_message.h"
 #include "common/prompts.h"
@@ -106,8 +107,11 @@ bool StartProject(TronCall& call)
     }
     if (project->IsRemoteView())
         return Connected<RemoteCommands>().StartRemoteMeasurement(*project, false);
-    if (!IsEditable(*project))
+    if (!IsEditable(*project)) {
+        if (project->run.condition.HasAny({ProjectState::ConfigurationOpen, ProjectState::ScreenEditorOpen}))
+            CollectMessage(Format("Not started while it is being edited: %s", project->files.path.Get()));
         return false;
+    }
     const ProjectUse use(*project);
     const DeviceTests* const tests = awaited ? &awaited.mapped().tests : nullptr;
     const bool started = PrepareStart(*project) && AddProject(*project, true, {}, tests) > StartResult::Refused;
@@ -150,8 +154,10 @@ bool StopAll(TronCall&)
 /// One that is being edited stays open, and false tells so.
 bool Close(const std::shared_ptr<CProject>& project)
 {
-    if (project && HasUnsavedEdits(*project))
+    if (project && HasUnsavedEdits(*project)) {
+        CollectMessage(Format("Not closed while it is being edited: %s", project->files.path.Get()));
         return false;
+    }
     if (project)
         CloseProject(*project);
     return true;

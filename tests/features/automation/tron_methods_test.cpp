@@ -114,15 +114,19 @@ TEST(TronMethods, WaitForNoBoxAndLogWhatItWouldHaveSaid)
     project->settings.autoStop = {.enabled = true, .time = 1};
     EXPECT_EQ(call("StartProject", {project->files.path.Get()}), 1);
     EXPECT_EQ(call("OpenProject", {TestPath("missing.pro")}), 1);
+    project->run.condition.Set(ProjectState::ConfigurationOpen);
+    EXPECT_EQ(call("StartProject", {project->files.path.Get()}), 1);
+    project->run.condition.Clear(ProjectState::ConfigurationOpen);
     EXPECT_EQ(user.shown, QStringList());
     QStringList logged;
     for (const DAMessage& message : TheMessageLog().Messages())
         logged += message.text;
-    ASSERT_EQ(logged.size(), 4) << logged.join('\n').toStdString();
+    ASSERT_EQ(logged.size(), 5) << logged.join('\n').toStdString();
     EXPECT_TRUE(logged[0].startsWith("OpenProject: A project with the same ID is already loaded."));
     EXPECT_TRUE(logged[1].contains("none.vbs"));
     EXPECT_TRUE(logged[2].startsWith("The measurement would end at once"));
     EXPECT_EQ(logged[3], TestPath("missing.pro"));
+    EXPECT_TRUE(logged[4].startsWith("StartProject: Not started while it is being edited"));
 
     EXPECT_EQ(call("SelectAndStartProject", {100, 0}), 0);
     EXPECT_EQ(user.choicePrompts.size(), 1) << "this one is there to ask";
