@@ -1,4 +1,5 @@
 #include "common/log/log.h"
+#include "common/system/program_state.h"
 #include "engine/project/model/state/recorded_data.h"
 #include "engine/project/recording/format/data_file_index.h"
 #include "engine/project/recording/reading/data_file_state.h"
@@ -10,6 +11,7 @@
 #include "support/scripted_prompts.h"
 
 #include <QDir>
+#include <QScopeGuard>
 
 namespace {
 
@@ -151,7 +153,7 @@ TEST_F(DamagedFile, TimesSkipInvalidBlocksAtBothEnds)
     EXPECT_EQ(times(), std::tuple(0, DataFileStatus::Corrupt));
 }
 
-TEST_F(DamagedFile, ATornFileIsReportedAndLeftAloneWithoutTheRepairKey)
+TEST_F(DamagedFile, WithoutTheRepairKeyATornFileIsReportedAndLeftAloneExceptByAService)
 {
     Prepare();
     Record(0, 30);
@@ -161,6 +163,13 @@ TEST_F(DamagedFile, ATornFileIsReportedAndLeftAloneWithoutTheRepairKey)
     EXPECT_EQ(ReadTestFile(dataFile).size(), 30 * 26 + 4);
     ChangeStartupSettings([](StartupSettings& startup) { startup.masterControl = true; });
     EXPECT_EQ(ReadScanNumbers(), Numbers(0, 30));
+    ChangeStartupSettings([](StartupSettings& startup) { startup.masterControl = false; });
+
+    SetServiceMode(true);
+    const auto desktop = qScopeGuard([] { SetServiceMode(false); });
+    UpdateDataFileInfo(*project);
+    EXPECT_FALSE(project->run.condition.Has(ProjectState::DataFileCorrupt));
+    EXPECT_EQ(ReadTestFile(dataFile).size(), 30 * 26);
 }
 
 TEST_F(DamagedFile, NoDamageToTheIndexLosesAScan)

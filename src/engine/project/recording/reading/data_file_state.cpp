@@ -98,9 +98,11 @@ QString LastWrittenFile(const CProject& project)
     return newest == list.end() ? QString() : newest->path;
 }
 
+/// A service opens no project with such a file, and nobody is there to repair it.
 bool RepairAfterCrash(const CProject& project)
 {
-    if (!Startup()->smartRepair || project.IsMeasuring() || project.IsRemoteView() || IsServiceClient())
+    if (!(Startup()->smartRepair || IsServiceMode()) || project.IsMeasuring() || project.IsRemoteView() ||
+        IsServiceClient())
         return false;
     return RepairTornEnd(project, LastWrittenFile(project));
 }
