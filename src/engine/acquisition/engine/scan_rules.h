@@ -12,6 +12,13 @@ inline bool IsPolled(const ScanDeviceEntry& entry)
     return entry.use != ScanDeviceUse::None && entry.deviceIndex >= 0;
 }
 
+/// A project's scans take the newest values of a device that runs by itself, and wait for no answer.
+inline bool HasAnswerForScan(const DeviceInterfaceData& device)
+{
+    const PollState state = device.engineRunMark;
+    return state == PollState::Answered || state == PollState::Idle || device.autoRun.autoRunMode != AutoRunMode::Off;
+}
+
 /// Such a poll ends only when a file arrives, which may be never, and it holds nothing meanwhile.
 inline bool IsWaitingForFile(const DeviceInterfaceData& device)
 {

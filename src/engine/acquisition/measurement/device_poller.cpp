@@ -42,6 +42,12 @@ void AnswerAsSuspended(DeviceInterfaceData& device)
     device.engineRunMark = PollState::Answered;
 }
 
+/// Such an answer comes once, so a scan has to wait for it.
+bool AnswersWithNews(const DeviceInterfaceData& device)
+{
+    return device.type == DeviceType::FILEDRV || device.type == DeviceType::SMSDRV;
+}
+
 /// Between two calls only. True when the device has just been suspended.
 bool ApplyPendingSuspension(DeviceInterfaceData& device)
 {
@@ -167,6 +173,8 @@ void DevicePoller::MarkDueDevices(const RunningProjectList& projects, TimeValue 
             AnswerAsSuspended(device);
             m_due[index] = false;
         }
+        if (!device.inUse || device.suspendAtStart != SuspendMode::Running)
+            m_isFailing[index] = false;
         if (!m_due[index] && device.inUse && device.suspendAtStart == SuspendMode::Running &&
             IsDueByItself(device, clock)) {
             m_due[index] = true;
@@ -201,12 +209,14 @@ void DevicePoller::ServeDevice(int index, DeviceInterfaceData& device)
     if (outcome == Outcome::Failed) {
         NoteFailure(index, device);
         m_mayHaveGap[index] = true;
+        m_isFailing[index] = !AnswersWithNews(device);
         Connected<FileImport>().RecordDeviceFailure(index);
     }
     if (const int code = std::exchange(device.messageCode, 0); code != 0)
         AddDeviceMessage(static_cast<MessageKind>(code), device.messageText, index, device.requestTime);
     if (outcome != Outcome::Pending) {
-        device.engineRunMark = PollState::Answered;
+        const bool isOutdated = outcome == Outcome::Data && m_isLeftBehind[index];
+        device.engineRunMark = isOutdated ? PollState::Ready : PollState::Answered;
         if (device.inputReadRequested)
             ReadRequestedInputs(index, device);
         device.pollStart = false;
@@ -227,6 +237,7 @@ DevicePoller::Outcome DevicePoller::Advance(int index, DeviceInterfaceData& devi
         return Reopen(index, device);
 
     device.pingCount = 0;
+    m_isLeftBehind[index] = false;
     if (device.autoRun.openOnDemand == 0) {
         StartCall(index, device);
         return Call(index, device);
@@ -301,6 +312,7 @@ DevicePoller::Outcome DevicePoller::Call(int index, DeviceInterfaceData& device)
     case DEV_STATUS_DONE:
         if (std::exchange(m_mayHaveGap[index], false))
             Connected<FileImport>().RecordDeviceRecovery(index);
+        m_isFailing[index] = false;
         NoteData(index, device);
         return Outcome::Data;
     case DEV_STATUS_ERROR:
@@ -359,4 +371,11 @@ void DevicePoller::ShareKeptDevice(int index)
     PollState idle = PollState::Idle;
     if (std::exchange(m_keptForFile[index], false))
         GetDevice(index).engineRunMark.compare_exchange_strong(idle, PollState::Ready);
+}
+
+void DevicePoller::LeaveBehind(int index)
+{
+    m_isLeftBehind[index] = true;
+    // A new connection counts as a good sign, but nothing has come over it.
+    GetDevice(index).lastStatus = DEV_STATUS_ERROR;
 }

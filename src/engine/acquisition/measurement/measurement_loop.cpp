@@ -71,7 +71,7 @@ void MeasurementLoop::RunPass()
     bool anyScan = false;
     for (const auto& project : projects) {
         const ProjectVisit visit(*project);
-        anyScan |= visit && CompleteScanWhenAnswered(*project);
+        anyScan |= visit && CompleteScanWhenAnswered(*project, m_poller);
     }
     if (anyScan)
         UpdateAlarmMessageList();

@@ -80,7 +80,8 @@ DeviceShare ShareOf(int index, int age, double period)
     const DeviceStatus status = device.lastStatus;
     if (status == DEV_STATUS_NOT_AVAILABLE)
         return {.missing = ValueStatus::Skipped};
-    if (status == DEV_STATUS_ERROR || status == DEV_STATUS_PENDING || TheEngine().channelsUnknown[index])
+    if (status == DEV_STATUS_ERROR || status == DEV_STATUS_PENDING || TheEngine().channelsUnknown[index] ||
+        !HasAnswerForScan(device))
         return {};
     const double recordsPerPeriod = device.deviceScanInterval > 0 ? period / device.deviceScanInterval : 1;
     const int back = static_cast<int>(age * recordsPerPeriod + QuotientTolerance);

@@ -279,11 +279,31 @@ void BeginScan(CProject& project, const DueScan& due, TimeValue clock, double pe
 
 bool HasFinished(const ScanDeviceEntry& entry)
 {
-    if (!IsPolled(entry))
-        return true;
-    const DeviceInterfaceData& device = GetDevice(entry.deviceIndex);
-    const PollState state = device.engineRunMark;
-    return state == PollState::Answered || state == PollState::Idle || device.autoRun.autoRunMode != AutoRunMode::Off;
+    return !IsPolled(entry) || HasAnswerForScan(GetDevice(entry.deviceIndex));
+}
+
+/// A silent device would cost the others scans again and again, each time until its time-out. Its poll goes on
+/// meanwhile.
+bool GoesOnWithoutSilentDevices(const CProject& project, DevicePoller& poller)
+{
+    constexpr double LongestWait = 0.5; // of the interval
+    const ScanSchedule& schedule = project.run.schedule;
+    if (schedule.triggerDeviceIndex >= 0 ||
+        GetLocalTimeSeconds() < schedule.nextScanTime + ScanPeriod(project) * LongestWait)
+        return false;
+    bool hasAnswer = false;
+    for (const ScanDeviceEntry& entry : project.scanDevices) {
+        if (!HasFinished(entry) && !poller.IsFailing(entry.deviceIndex))
+            return false;
+        hasAnswer |= IsPolled(entry) && HasFinished(entry);
+    }
+    if (!hasAnswer)
+        return false;
+    for (const ScanDeviceEntry& entry : project.scanDevices) {
+        if (!HasFinished(entry))
+            poller.LeaveBehind(entry.deviceIndex);
+    }
+    return true;
 }
 
 bool TakeDiscardRequest(CProject& project)
@@ -444,12 +464,12 @@ TimeValue NextProjectWork(const CProject& project, TimeValue clock)
     return std::min(next, NextScan(project, clock));
 }
 
-bool CompleteScanWhenAnswered(CProject& project)
+bool CompleteScanWhenAnswered(CProject& project, DevicePoller& poller)
 {
     AssertMeasurementThread();
     ProjectRunState& run = project.run;
     if (!run.state.Has({RunState::ScanInProgress, RunState::Polling}) ||
-        !std::ranges::all_of(project.scanDevices, HasFinished))
+        (!std::ranges::all_of(project.scanDevices, HasFinished) && !GoesOnWithoutSilentDevices(project, poller)))
         return false;
 
     MarkStep(PassStep::Assembly);

@@ -77,6 +77,39 @@ TEST_F(Polling, AHangingDeviceHoldsTheScanAndTheMissedOnesHaveNoValue)
     EXPECT_THAT(StatusesOf(blocks), ElementsAre(0, 0, 4, 4, 0, 0));
 }
 
+TEST_F(Polling, ADeviceThatFallsSilentCostsTheOthersScansOnlyOnceAndComesBackWithNewValues)
+{
+    ScriptedDevice& silent = engine.devices.AddScripted();
+    AddDeviceChannels(*project, silent.Index());
+    SetTestAlarm(project->channels[2], 0, ALARM_TYPE_DEVERR, "");
+    silent.SetValue(0, 1);
+    Start();
+    engine.Run(1);
+    // As a driver does that waits for its time-out, behind a converter that takes each new connection.
+    silent.On(DEV_CMD_GET_DATA, [](const DriverCall& call) -> DriverAnswer {
+        call.own.lastStatus = DEV_STATUS_CONTINUE;
+        return GetLocalTimeSeconds() - call.device.callStart < 2.9 ? DEV_STATUS_BUSY : DEV_STATUS_ERROR;
+    });
+    engine.Run(10.5);
+    EXPECT_TRUE(project->channels[2].run.levels[0].active);
+
+    // What answers an older question is the value of no scan. After that they wait for it again, though it is slow.
+    silent.SetValue(0, 2);
+    silent.On(DEV_CMD_GET_DATA, [](const DriverCall& call) -> DriverAnswer {
+        return GetLocalTimeSeconds() - call.device.callStart < 0.7 ? DEV_STATUS_BUSY : NotHandled;
+    });
+    engine.Run(0.25);
+    silent.SetValue(0, 3);
+    engine.Run(3);
+    const auto blocks = StopAndDecode(3);
+    EXPECT_THAT(TimesOf(blocks), ElementsAre(0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14));
+    EXPECT_THAT(StatusesOf(blocks), ElementsAre(0, 0, 0, 4, 4, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0));
+    constexpr int InAlarm = 20;
+    EXPECT_THAT(StatusesOf({blocks.begin() + 2, blocks.begin() + 12}, 2), testing::Each(InAlarm));
+    EXPECT_THAT(StatusesOf({blocks.begin() + 12, blocks.end()}, 2), ElementsAre(0, 0, 0));
+    EXPECT_FLOAT_EQ(blocks[12].values[2]->value, 3);
+}
+
 TEST_F(Polling, AProjectStopsAndStartsAgainThoughItsDeviceHangs)
 {
     Start();
