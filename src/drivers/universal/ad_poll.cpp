@@ -116,17 +116,22 @@ DeviceStatus ADPoll::StartScan()
         m_device.dataReady = false;
     if (selected != OpenResult::Ok)
         return FailAndRecover();
-    if (m_isRestartDue && !m_startCommand.text.isEmpty()) {
+    if (m_isRestartDue && !m_startCommand.text.isEmpty())
         SendStartCommand();
-        return Enter(Phase::Restart);
-    }
-    return BeginLines();
+    return m_restartEnd.hasExpired() ? BeginLines() : Enter(Phase::Restart);
 }
 
 void ADPoll::SendStartCommand()
 {
     m_isRestartDue = false;
     m_link.SendSingleCommand(m_startCommand, ADEntry::DLLPrepareCmd);
+    NoteStartCommand();
+}
+
+void ADPoll::NoteStartCommand()
+{
+    if (m_startCommand.text.isEmpty())
+        return;
     // A text may go unanswered, a web server always answers.
     const double seconds = m_startCommand.IsHttp() ? m_device.timeout.load() : LateReplyGuard::ExtraTime(m_device);
     m_restartEnd.setRemainingTime(Port::ToLimit(seconds));

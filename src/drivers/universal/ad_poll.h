@@ -17,6 +17,8 @@ public:
 
     /// Between two scans. The scan record keeps its size, and values beyond it are dropped.
     void Load(const ADDeviceSettings& settings);
+    /// It has just been sent. The next scan lets its reply come first.
+    void NoteStartCommand();
     /// The answer to `DEV_CMD_GET_DATA`: `DEV_STATUS_BUSY` until it is `DEV_STATUS_DONE` or `DEV_STATUS_ERROR`.
     DeviceStatus ADPollDevice();
 
@@ -29,7 +31,7 @@ private:
         Finished = 3,
         Settle = 4,  ///< After a time-out.
         Redial = 5,  ///< The same, to repeat the scan on a new connection, or to ask a web server for its next page.
-        Restart = 6, ///< After the start command that follows an outage.
+        Restart = 6, ///< After the start command.
     };
 
     struct Line {

@@ -267,6 +267,7 @@ DriverAnswer UniversalDriver::PrepareMeasurement(const DriverCall& call)
     }
     session->poll.Load(settings);
     SendStartOrStop(call, session->link, settings.prepareCommand, ADEntry::DLLPrepareCmd);
+    session->poll.NoteStartCommand();
     if (settings.IsReceiveOnly())
         SleepMilliseconds(FirstTextMilliseconds);
     return DEV_STATUS_CONTINUE;

@@ -534,6 +534,19 @@ TEST_F(Universal, AReplyAfterItsTimeOutSwapsNoChannels)
     EXPECT_THAT(FinishScan(0.02), ElementsAre(1, 2));
 }
 
+TEST_F(Universal, ALateAnswerToTheStartCommandSwapsNoChannels)
+{
+    PtyPeer& line = UsePty();
+    settings.prepareCommand.text = "REM";
+    const ADCmdInfo value = Value("V", "0", 1);
+    SetLines({{.type = Send, .text = "1"}, {Receive}, value, {.type = Send, .text = "2"}, {Receive}, value});
+    Prepare();
+    ExpectBusy(3);
+    line.Write("7\n");
+    line.Serve([](const QByteArray& request) { return request == "REM\n" ? QByteArray() : request; });
+    EXPECT_THAT(FinishScan(), ElementsAre(1, 2));
+}
+
 TEST_F(Universal, RepeatsSeveralQuestionsOnANewConnectionToWhichNothingLateFollows)
 {
     TcpPeer peer;
