@@ -129,23 +129,29 @@ bool S7ListCtrl::CanEditCell(int row, int column)
                                : column != BitOrLengthCell || channel.HasBitOrLength();
 }
 
+void S7ListCtrl::ShowCell(int row, int column)
+{
+    SetCellText(row, column, TextOf(row, column - MarkColumn - 1));
+}
+
 void S7ListCtrl::ShowDependentCells(int row)
 {
-    for (const int column : {BlockCell, BitOrLengthCell})
-        SetCellText(row, column, TextOf(row, column - MarkColumn - 1));
+    ShowCell(row, BlockCell);
+    ShowCell(row, BitOrLengthCell);
 }
 
 void S7ListCtrl::OnCellChoiceSelected(int row, int column, int index)
 {
+    // The other cells may hold what was typed and not taken over yet.
     S7ChannelInfo& channel = Items()[row];
     if (column == AreaCell && channel.area != static_cast<S7Area>(index)) {
         channel.area = static_cast<S7Area>(index);
         channel.dataBlock = 0;
-        ShowDependentCells(row);
+        ShowCell(row, BlockCell);
     } else if (column == TypeCell && channel.type != static_cast<S7DataType>(index)) {
         channel.type = static_cast<S7DataType>(index);
         channel.bitOrLength = 0;
-        ShowDependentCells(row);
+        ShowCell(row, BitOrLengthCell);
     }
 }
 

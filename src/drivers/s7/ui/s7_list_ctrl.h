@@ -30,6 +30,7 @@ protected:
     bool OnColumnClick(int column) override;
 
 private:
+    void ShowCell(int row, int column);
     void ShowDependentCells(int row);
     /// Of the area or the type.
     void ChooseForMarked(int column);

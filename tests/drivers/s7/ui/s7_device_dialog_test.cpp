@@ -10,7 +10,9 @@
 #include "support/ui/dialog_driver.h"
 #include "support/ui/list_driver.h"
 
+#include <QApplication>
 #include <QHeaderView>
+#include <QListWidget>
 #include <QTabWidget>
 
 namespace {
@@ -72,6 +74,24 @@ TEST_F(S7DeviceDialog, InsertsEditsAndImportsChannels)
                                          {.area = S7Area::Flags, .address = 18},
                                      }));
     EXPECT_EQ(GetDevice(index).channels, 5);
+}
+
+TEST_F(S7DeviceDialog, ATypeThatIsChosenKeepsTheNumbersTypedBefore)
+{
+    settings.readChannels = {{.area = S7Area::DataBlock}};
+    const auto chooseNext = [](XListCtrl& list, int column) {
+        ClickCellAt(list, 0, column, true);
+        auto* entries = QApplication::activePopupWidget()->findChild<QListWidget*>();
+        QTest::keyClick(entries, Qt::Key_Down);
+        QTest::keyClick(entries, Qt::Key_Return);
+    };
+    Edit([&](QWidget&, XListCtrl& list) {
+        TypeIntoCell(list, 0, S7ListCtrl::BlockCell, "12");
+        TypeIntoCell(list, 0, S7ListCtrl::AddressCell, "30");
+        chooseNext(list, S7ListCtrl::TypeCell);
+    });
+    EXPECT_EQ(settings.readChannels,
+              (S7Channels{{.area = S7Area::DataBlock, .dataBlock = 12, .address = 30, .type = S7DataType::Long}}));
 }
 
 TEST_F(S7DeviceDialog, KeepsASetupInAFileAndChangesNothingOnCancel)
