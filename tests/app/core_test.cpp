@@ -420,6 +420,19 @@ TEST_F(Core, TheDialogOfAQueuedCommandHoldsUpNeitherScansNorPosting)
     EXPECT_TRUE(seen);
 }
 
+TEST_F(Core, ABoxOfAQueuedCommandHoldsUpNoClientsStop)
+{
+    DialogDriver user;
+    bool stopped = false;
+    user.OnDialog([&](QWidget& dialog) {
+        PostCommand({.code = MF_CMD_REMOTE_STOP, .projectGuid = project.settings.guid});
+        stopped = QTest::qWaitFor([&] { return !project.IsMeasuring(); });
+        Click(dialog, IdOk);
+    });
+    Run({.code = MF_CMD_OPEN_PROJECT, .text1 = TestPath("missing.pro")});
+    EXPECT_TRUE(stopped);
+}
+
 TEST_F(Core, NeitherAQueuedCommandNorTheEndOfTheProgramComesInTheMiddleOfLongWork)
 {
     Stop();

@@ -41,6 +41,7 @@
 #include "platform/process.h"
 #include "platform/stop_signal.h"
 
+#include <QApplication>
 #include <QScopedValueRollback>
 
 #include <algorithm>
@@ -197,7 +198,11 @@ void MainTick::ServeQueues()
     if (!IsServiceMode())
         Connected<LoginControl>().CheckAutomaticLogout();
     TheApp().Scripts().RunNextQueuedScript();
-    TheCommandQueue().RunNext(m_tickTime, RunQueuedCommand);
+    // A box that a command has opened keeps the others waiting no longer than one from a menu would.
+    const QWidget* const box = QApplication::activeModalWidget();
+    const bool isOfCommand = box && box != m_boxBeforeCommand;
+    const QScopedValueRollback known(m_boxBeforeCommand, box);
+    TheCommandQueue().RunNext(m_tickTime, RunQueuedCommand, isOfCommand);
     if (IsNormalMode())
         m_schedulers.RunGlobalSchedulers(m_tickTime);
     Connected<RemoteServer>().ZServApplyRemoteAcknowledgements();

@@ -43,7 +43,8 @@ private:
     GlobalSchedulers m_schedulers;
     TimeValue m_tickTime = 0;
     TimeValue m_lastLoadTrace = 0;
-    double m_passStart = 0; ///< on the steady clock
+    double m_passStart = 0;                      ///< on the steady clock
+    const QWidget* m_boxBeforeCommand = nullptr; ///< only compared
     bool m_inProjectLoop = false;
     bool m_projectJobsPending = false;
     bool m_isOftenWoken = false; ///< within the usual interval, so that a rest would only cost a further wake-up

@@ -12,7 +12,7 @@ void CommandQueue::Post(MainFrameCommandInfo command, PostMode mode)
     const std::scoped_lock lock(m_mutex);
     // The running command is no duplicate: it may be past the point at which it would see the news.
     const auto isDuplicate = [&](const MainFrameCommandInfo& queued) {
-        return &queued != m_running && queued.code == command.code &&
+        return !IsRunning(queued) && queued.code == command.code &&
                (mode == PostMode::UnlessQueued || queued.projectGuid == command.projectGuid);
     };
     if (mode == PostMode::Always || std::ranges::none_of(m_commands, isDuplicate))
@@ -23,7 +23,7 @@ void CommandQueue::Post(MainFrameCommandInfo command, PostMode mode)
 bool CommandQueue::Withdraw(const std::function<bool(const MainFrameCommandInfo&)>& matches)
 {
     const std::scoped_lock lock(m_mutex);
-    return m_commands.remove_if([&](const auto& queued) { return &queued != m_running && matches(queued); }) > 0;
+    return m_commands.remove_if([&](const auto& queued) { return !IsRunning(queued) && matches(queued); }) > 0;
 }
 
 /// A clock that is set back must not turn a delay of seconds into hours.
@@ -37,16 +37,22 @@ void CommandQueue::FollowClock(TimeValue now)
     }
 }
 
-bool CommandQueue::RunNext(TimeValue now, const Handler& handler)
+bool CommandQueue::IsRunning(const MainFrameCommandInfo& queued) const
+{
+    return std::ranges::find(m_running, &queued) != m_running.end();
+}
+
+bool CommandQueue::RunNext(TimeValue now, const Handler& handler, bool runningAwaitsUser)
 {
     std::unique_lock lock(m_mutex);
     FollowClock(now);
-    if (m_running)
+    if (!m_running.empty() && !runningAwaitsUser)
         return false;
-    const auto due = std::ranges::find_if(m_commands, [now](const auto& queued) { return queued.dueTime <= now; });
+    const auto due = std::ranges::find_if(
+        m_commands, [&](const auto& queued) { return queued.dueTime <= now && !IsRunning(queued); });
     if (due == m_commands.end())
         return false;
-    m_running = &*due;
+    m_running.push_back(&*due);
     MainFrameCommandInfo command = *due;
 
     lock.unlock();
@@ -54,7 +60,7 @@ bool CommandQueue::RunNext(TimeValue now, const Handler& handler)
         "CMainFrame::ProcessCommandQueue", [&] { return handler(command); }, CommandOutcome::Done);
     lock.lock();
 
-    m_running = nullptr;
+    m_running.pop_back();
     if (outcome == CommandOutcome::Retry)
         *due = std::move(command);
     else

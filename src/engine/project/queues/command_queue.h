@@ -10,6 +10,7 @@
 #include <list>
 #include <memory>
 #include <mutex>
+#include <vector>
 
 // Only the GUI thread may touch windows, open and close projects or show dialogs. Other threads describe such work in
 // a record and post it; the main window's tick runs one due record at a time.
@@ -131,8 +132,9 @@ public:
     /// Drops the waiting commands that match; false when there were none. `matches` must not use the queue.
     bool Withdraw(const std::function<bool(const MainFrameCommandInfo&)>& matches);
 
-    /// GUI thread: hands the first command that is due to `handler`. False when none is due, or one is running.
-    bool RunNext(TimeValue now, const Handler& handler);
+    /// GUI thread: hands the first command that is due to `handler`. False when none is due, or one is running, unless
+    /// that waits for the user.
+    bool RunNext(TimeValue now, const Handler& handler, bool runningAwaitsUser = false);
 
     /// A running command counts as queued.
     bool IsEmpty() const;
@@ -143,11 +145,12 @@ public:
 
 private:
     void FollowClock(TimeValue now);
+    bool IsRunning(const MainFrameCommandInfo& queued) const;
 
     mutable std::mutex m_mutex;
     std::list<MainFrameCommandInfo> m_commands;
     TimeValue m_lastTime = 0;
-    const MainFrameCommandInfo* m_running = nullptr;
+    std::vector<const MainFrameCommandInfo*> m_running; ///< each began while the one before it waited for the user
 };
 
 CommandQueue& TheCommandQueue();

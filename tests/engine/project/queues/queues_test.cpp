@@ -55,7 +55,18 @@ TEST(CommandQueue, ARunningCommandHoldsUpNoPosterAndMayRetry)
         std::jthread([&] {
             queue.Post({.code = MF_CMD_UPDATE_STATUS_VIEW, .value = 2}, PostMode::UnlessQueued);
         }).join();
-        EXPECT_TRUE(Drain(queue, 0).empty()) << "a dialog's event loop must not start another command";
+        EXPECT_TRUE(Drain(queue, 0).empty()) << "another command must not come in the middle of its work";
+        queue.Post({.code = MF_CMD_REMOTE_STOP, .value = 3});
+        const auto isNext = [](int value) {
+            return [value](MainFrameCommandInfo& next) {
+                EXPECT_EQ(next.value, value);
+                return CommandOutcome::Done;
+            };
+        };
+        EXPECT_TRUE(queue.RunNext(0, isNext(2), true));
+        EXPECT_TRUE(queue.RunNext(0, isNext(3), true));
+        EXPECT_FALSE(queue.RunNext(0, isNext(0), true)) << "it is not run twice";
+        queue.Post({.code = MF_CMD_UPDATE_STATUS_VIEW, .value = 2});
         command.dueTime = 5;
         return CommandOutcome::Retry;
     });
