@@ -20,6 +20,9 @@ constexpr double PromptReply = 0.1;
 constexpr double LongestCheck = 5;
 /// After a long silence it is not worth more failed attempts.
 constexpr int MostOwed = 2;
+/// Buffers are small.
+constexpr int MostKept = 100;
+constexpr double LongestDraining = 60;
 /// A network that loses replies makes one by chance.
 constexpr int MostUselessConnections = 2;
 /// An instrument that talks by itself never falls quiet. In real time, so that no wait depends on the program clock.
@@ -53,8 +56,10 @@ void LateReplyGuard::NoteTimeOut(const DeviceSettings& device, bool replyHasBegu
     m_lateness = ExtraTime(device);
     const bool onNetwork = device.interfaceType == InterfaceType::ETHERNET;
     // What is missing of a reply comes as late as a whole one, and would pass for the next.
-    if (!onBus && (!replyHasBegun || onNetwork))
+    if (!onBus && (!replyHasBegun || onNetwork)) {
         m_owed = std::min(m_owed + 1, MostOwed);
+        m_unanswered = std::min(m_unanswered + 1, MostKept);
+    }
     const double spacing = device.timeout + 2 * m_lateness;
     m_networkLateness = onNetwork && spacing < LongestNetworkDelay ? spacing : 0;
     BeginQuietPeriod(replyHasBegun ? PauseAfterReply : 0);
@@ -69,17 +74,26 @@ bool LateReplyGuard::HasSettled(int discardedBytes)
 {
     const double now = GetPerformanceSeconds();
     if (discardedBytes > 0)
-        m_quietUntil = std::max(m_quietUntil, now + PauseAfterReply);
+        m_quietUntil = std::max(m_quietUntil, now + m_pause);
     return now >= m_quietUntil || m_giveUp.hasExpired();
 }
 
 void LateReplyGuard::NoteReply(double seconds)
 {
     const bool isNetworkSlow = seconds > PromptReply && m_networkLateness > m_lateness;
-    // The true answer of a slow instrument takes its time, too.
+    BeginCheck(std::max(isNetworkSlow ? m_networkLateness : m_lateness, LongestAnswer()));
+}
+
+/// The true answer of a slow instrument takes its time, too.
+double LateReplyGuard::LongestAnswer() const
+{
     constexpr double Margin = 1.5;
-    BeginCheck(
-        std::max(isNetworkSlow ? m_networkLateness : m_lateness, std::min(Margin * m_longestTime, LongestCheck)));
+    return std::min(Margin * m_longestTime, LongestCheck);
+}
+
+bool LateReplyGuard::IsAfterLongSilence() const
+{
+    return m_unanswered > MostOwed;
 }
 
 void LateReplyGuard::BeginCheck(double seconds)
@@ -92,14 +106,28 @@ LateReplyGuard::Verdict LateReplyGuard::CheckReply(int discardedBytes)
 {
     const double now = GetPerformanceSeconds();
     if (!m_checkEnd)
-        BeginCheck(IsReplyOwed() ? m_lateness : std::clamp(2 * m_meanTime, PromptReply, LongestCheck));
+        BeginCheck(!IsReplyOwed()         ? std::clamp(2 * m_meanTime, PromptReply, LongestCheck)
+                   : IsAfterLongSilence() ? std::max(m_lateness, LongestAnswer())
+                                          : m_lateness);
     if (discardedBytes == 0 && now < *m_checkEnd && !m_giveUp.hasExpired())
         return Verdict::Waiting;
     m_mayBeBehind = IsReplyOwed() && discardedBytes == 0;
     // Two have come: the one of now, or another that was missing, and one that was.
     m_owed = discardedBytes > 0 ? std::max(m_owed - 1, 0) : 0;
     BeginQuietPeriod(m_lateness);
+    if (discardedBytes > 0 && IsAfterLongSilence())
+        BeginDraining();
+    m_unanswered = 0;
     return discardedBytes > 0 ? Verdict::Doubled : Verdict::Alone;
+}
+
+/// The instrument stood still, or a line with flow control has held the requests back. Now it answers them all.
+void LateReplyGuard::BeginDraining()
+{
+    m_pause = std::max(PauseAfterReply, LongestAnswer());
+    m_quietUntil = std::max(m_quietUntil, GetPerformanceSeconds() + m_pause);
+    const double longest = std::min(m_unanswered * m_pause, LongestDraining);
+    m_giveUp.setRemainingTime(std::max(LongestSettling, std::chrono::seconds(std::lround(std::ceil(longest)))));
 }
 
 bool LateReplyGuard::EndConnection(int deviceIndex)
@@ -149,6 +177,7 @@ void LateReplyGuard::ForgetDelayIfDisconnected(int deviceIndex)
 void LateReplyGuard::BeginQuietPeriod(double seconds)
 {
     m_quietUntil = GetPerformanceSeconds() + seconds;
+    m_pause = PauseAfterReply;
     m_giveUp.setRemainingTime(LongestSettling);
     m_checkEnd.reset();
 }

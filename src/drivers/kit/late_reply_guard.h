@@ -7,8 +7,9 @@
 /// Keeps a reply that comes after its time-out from passing for the answer to a later request, on a link whose replies
 /// carry no number. The line must fall quiet before the next request; and if the missing reply has not come by then,
 /// the next reply counts only when no second one follows it. Should that be late as well, each reply from then on is
-/// the one to the question before, which shows behind the last of the scan. It never waits: the caller discards its
-/// input at each step and says how much there was. One thread.
+/// the one to the question before, which shows behind the last of the scan. After a long silence all its requests may
+/// be answered, one after another. It never waits: the caller discards its input at each step and says how much there
+/// was. One thread.
 class LateReplyGuard {
 public:
     enum class Verdict {
@@ -51,8 +52,13 @@ public:
 private:
     void BeginQuietPeriod(double seconds);
     void BeginCheck(double seconds);
+    void BeginDraining();
+    bool IsAfterLongSilence() const;
+    double LongestAnswer() const;
 
     int m_owed = 0;               ///< How many replies may still come.
+    int m_unanswered = 0;         ///< Requests since the last reply.
+    double m_pause = 0;           ///< The line is quiet when nothing has come for so long, in seconds.
     bool m_mayBeBehind = false;   ///< No second reply has followed one that may have been late.
     double m_networkLateness = 0; ///< How far apart two late replies come from a slow network, in seconds.
     double m_lateness = 0;        ///< How long a late reply is waited for, in seconds.

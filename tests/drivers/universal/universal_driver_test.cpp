@@ -574,6 +574,50 @@ TEST_F(Universal, AReplyAfterItsTimeOutSwapsNoChannels)
     EXPECT_THAT(FinishScan(0.02), ElementsAre(1, 2));
 }
 
+/// Something on the way has kept the questions, and the instrument needs a while to answer them all.
+TEST_F(Universal, AnswersToTheQuestionsOfALongSilenceAreNoReadings)
+{
+    PtyPeer& line = UsePty();
+    device.timeout = 1;
+    const ADCmdInfo value = Value("V", "0", 1);
+    SetLines({{.type = Send, .text = "1"}, {Receive}, value, {.type = Send, .text = "2"}, {Receive}, value});
+    Prepare();
+    line.Serve([](const QByteArray&) { return QByteArray(); });
+    int answered = 0;
+    int scans = 0;
+    const auto run = [&](double seconds, bool answers) {
+        constexpr double Step = 0.01;
+        double nextAnswer = 0;
+        for (double time = 0; time < seconds; time += Step) {
+            engine.clock.Advance(Step);
+            const QByteArray questions = line.Received();
+            if (questions.size() <= 2 * answered)
+                nextAnswer = time + 0.2;
+            else if (answers && time >= nextAnswer) {
+                line.Write(questions.sliced(2 * answered++, 2));
+                nextAnswer = time + 0.2;
+            }
+            const DeviceStatus status = SendDeviceCommand(DEV_CMD_GET_DATA, index);
+            if (status == DEV_STATUS_BUSY)
+                continue;
+            device.pollStep = 0;
+            if (status != DEV_STATUS_DONE)
+                continue;
+            ++scans;
+            const ScanRecord record = GetScanRecord(device, 0);
+            EXPECT_EQ(GetScanValue(record, 0).value, 1) << time;
+            EXPECT_EQ(GetScanValue(record, 1).value, 2) << time;
+            EXPECT_EQ(questions.size(), 2 * answered) << "the answer to an older question";
+        }
+    };
+    run(5, true);
+    EXPECT_GT(scans, 5);
+    run(40, false);
+    scans = 0;
+    run(30, true);
+    EXPECT_GT(scans, 5);
+}
+
 TEST_F(Universal, ALateAnswerToTheStartCommandSwapsNoChannels)
 {
     PtyPeer& line = UsePty();
