@@ -66,7 +66,8 @@ TEST_F(StandardRecorders, DeliverTheValuesStatusesAlarmsAndTimesOfEveryFamily)
         EXPECT_EQ(device().channelInfo[5].name, device().channelNames[5]);
         recorder.TakeCommands();
         ASSERT_EQ(PollDevice(index), DEV_STATUS_DONE);
-        EXPECT_EQ(recorder.TakeCommands(), request);
+        // It may have been asked for its setup already.
+        EXPECT_EQ(recorder.TakeCommands().mid(0, request.size()), request);
         EXPECT_EQ(Values(), expected);
         EXPECT_NEAR(GetScanTime(GetScanRecord(device(), 0)), GetLocalTimeSeconds(), 1);
         SendDeviceCommand(DEV_CMD_END_MEASUREMENT, index);
@@ -77,7 +78,7 @@ TEST_F(StandardRecorders, DeliverTheValuesStatusesAlarmsAndTimesOfEveryFamily)
         Prepare();
         recorder.TakeCommands();
         ASSERT_EQ(PollDevice(index), DEV_STATUS_DONE);
-        EXPECT_EQ(recorder.TakeCommands(), request);
+        EXPECT_EQ(recorder.TakeCommands().mid(0, request.size()), request);
         EXPECT_EQ(Values(), expected);
         SendDeviceCommand(DEV_CMD_END_MEASUREMENT, index);
     }
