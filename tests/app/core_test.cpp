@@ -481,7 +481,8 @@ TEST(ServiceTick, KeepsItsRateWhileItIsOftenWokenAndRestsAfterwards)
         return passes.size();
     };
     EXPECT_GT(countPasses(WakeMainTick), 10u);
-    EXPECT_LT(countPasses([] {}), 10u);
+    // Fast scans alone do not wake it: a service has no windows that show them.
+    EXPECT_LT(countPasses([&] { program.project->run.jobs.Set(ProjectJob::NewValues); }), 10u);
 }
 
 TEST_F(Core, OnlyProjectFilesOpenAndAMissingOneStaysInTheRecentList)

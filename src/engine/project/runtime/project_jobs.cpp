@@ -300,10 +300,11 @@ void ResumeSurveillance(CProject& project)
 bool HasJobsForMainTick(const CProject& project)
 {
     using enum ProjectJob;
-    constexpr Flags<ProjectJob> Jobs{DataChanged,        NewValues,         NewDataFile,     RefreshTitles,
-                                     MeasurementEnded,   AlarmBandsChanged, SaveProjectFile, RestartOnline,
-                                     ReloadDAF,          EventLogChanged,   CloseProject,    SendLimitsToDevices,
-                                     MeasurementStarted, SettingsChanged,   RightsChanged};
+    // Not `NewValues`: only a service's tick rests, and it has no windows that follow each scan.
+    constexpr Flags<ProjectJob> Jobs{DataChanged,       NewDataFile,     RefreshTitles,       MeasurementEnded,
+                                     AlarmBandsChanged, SaveProjectFile, RestartOnline,       ReloadDAF,
+                                     EventLogChanged,   CloseProject,    SendLimitsToDevices, MeasurementStarted,
+                                     SettingsChanged,   RightsChanged};
     constexpr Flags<ServiceJob> ServiceJobs{ServiceJob::RecordingStopped,  ServiceJob::UpdateDataFileInfo,
                                             ServiceJob::SaveAndAnnounce,   ServiceJob::RecordedDataChanged,
                                             ServiceJob::ReadChannelEvents, ServiceJob::SaveAutoFileList};

@@ -7,7 +7,7 @@
 
 class CProject;
 
-/// Whether some of those bits are set. Any thread.
+/// Whether some of those bits are set that cannot wait until the tick has rested. Any thread.
 bool HasJobsForMainTick(const CProject& project);
 
 /// Does the jobs whose bits are set. The last of them may close the project.
