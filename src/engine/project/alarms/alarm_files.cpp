@@ -90,15 +90,20 @@ void SaveAlarms(CProject& project, const AlarmLines& lines, TimeValue time, Alar
         saver.SaveData({.kind = SaveKind::ProjectAlarms,
                         .path = path,
                         .data = lines.project,
+                        .flags = SaveFlag::Mergeable,
                         .project = owner == AlarmFileOwner::Project ? &project : nullptr});
         if (SavesSecondCopy(project)) {
             saver.SaveData({.kind = SaveKind::SecondCopy,
                             .path = MakeCompanionFileName(GetAdditionalSaveName(project), path),
-                            .data = lines.project});
+                            .data = lines.project,
+                            .flags = SaveFlag::Mergeable});
         }
     }
     if (!lines.global.isEmpty())
-        saver.SaveData({.kind = SaveKind::GlobalAlarms, .path = GlobalAlarmFileName(time), .data = lines.global});
+        saver.SaveData({.kind = SaveKind::GlobalAlarms,
+                        .path = GlobalAlarmFileName(time),
+                        .data = lines.global,
+                        .flags = SaveFlag::Mergeable});
 }
 
 QStringList ListAlarmFiles(const QString& path, TimeValue from, TimeValue to)

@@ -33,7 +33,7 @@ enum class SaveFlag : std::uint32_t {
     Rewrite = 0x1,       ///< Replace the file instead of appending to it.
     Indexed = 0x2,       ///< `indexData` goes to the data file's index.
     Replaceable = 0x4,   ///< Dropped when a later request of this kind for the same file is replaceable too.
-    Mergeable = 0x8,     ///< May be joined to a queued request with the same path and flags.
+    Mergeable = 0x8,     ///< May be joined to a queued request with the same path, flags and project.
     BeginsImages = 0x10, ///< Kept until it is written: the images that follow could not be read without it.
 };
 using SaveFlags = Flags<SaveFlag>;

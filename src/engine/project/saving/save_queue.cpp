@@ -21,7 +21,8 @@ bool Merge(SaveQueue& queue, QueuedSave& request)
     // Only into the file's latest request, or the data would overtake those between.
     const auto last =
         std::find_if(queue.rbegin(), queue.rend(), [&](auto& queued) { return queued.path == request.path; });
-    if (last == queue.rend() || last->flags != request.flags || last->data.size() >= MergeLimit)
+    if (last == queue.rend() || last->flags != request.flags || last->project != request.project ||
+        last->data.size() >= MergeLimit)
         return false;
     RebaseIndexEntries(request.indexData, request.indexLayout, last->data.size());
     last->data += request.data;

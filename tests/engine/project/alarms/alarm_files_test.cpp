@@ -34,11 +34,14 @@ TEST(AlarmFiles, LinesGoToTheirMonthAndToTheSecondCopy)
     rig.project->settings.secondCopy = {true, TestPath("Copy")};
     const TimeValue june = MakeTimeValue({.month = 6, .year = 2024});
     SaveAlarms(*rig.project, {"May", {}}, june - 0.1);
-    SaveAlarms(*rig.project, {"June", {}}, june);
+    SaveAlarms(*rig.project, {"June, ", {}}, june);
+    SaveAlarms(*rig.project, {"a moment later", {}}, june + 0.1);
+    TheSaveManager().RunPass();
+    EXPECT_EQ(TheSaveManager().PendingCount(), 4u) << "one write for a file";
     TheSaveManager().Drain();
     EXPECT_EQ(ReadFileToBuffer(TestPath("Plant.alm2024_05")), "May");
-    EXPECT_EQ(ReadFileToBuffer(TestPath("Plant.alm2024_06")), "June");
-    EXPECT_EQ(ReadFileToBuffer(TestPath("Copy/Plant.alm2024_06")), "June");
+    EXPECT_EQ(ReadFileToBuffer(TestPath("Plant.alm2024_06")), "June, a moment later");
+    EXPECT_EQ(ReadFileToBuffer(TestPath("Copy/Plant.alm2024_06")), "June, a moment later");
 }
 
 TEST(AlarmFiles, ListingWidensTheRangeAndDeletingSparesOtherFiles)
