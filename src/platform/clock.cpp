@@ -23,16 +23,18 @@ int ClockSource::ZoneOffsetSeconds(std::int64_t utcSeconds)
 {
     // Noticing a changed zone costs a system call, so it is done once per second and not per scan.
     thread_local std::int64_t refreshedAt = -1;
+    thread_local int offset = 0;
     if (utcSeconds != refreshedAt) {
         // The C library has a lock of its own, but ThreadSanitizer cannot see it.
         static std::mutex zoneLock;
         const std::scoped_lock lock(zoneLock);
         tzset();
+        const std::time_t time = utcSeconds;
+        std::tm fields = {};
+        offset = localtime_r(&time, &fields) ? static_cast<int>(fields.tm_gmtoff) : 0;
         refreshedAt = utcSeconds;
     }
-    const std::time_t time = utcSeconds;
-    std::tm fields = {};
-    return localtime_r(&time, &fields) ? static_cast<int>(fields.tm_gmtoff) : 0;
+    return offset;
 }
 
 double ClockSource::MonotonicSeconds()

@@ -4,9 +4,11 @@
 
 #include <algorithm>
 #include <array>
+#include <charconv>
 #include <cmath>
 #include <cstdio>
 #include <cstring>
+#include <limits>
 
 namespace {
 
@@ -21,10 +23,45 @@ std::atomic<std::uint64_t> flushedPosition = 0;
 
 void AppendToRing(std::string_view bytes)
 {
-    std::uint64_t position = writePosition.fetch_add(bytes.size());
-    for (const char byte : bytes)
-        ring[position++ % RingSize].store(byte, std::memory_order_relaxed);
+    std::uint64_t place = writePosition.fetch_add(bytes.size()) % RingSize;
+    for (const char byte : bytes) {
+        ring[place].store(byte, std::memory_order_relaxed);
+        if (++place == RingSize)
+            place = 0;
+    }
 }
+
+/// One line, which is cut when it grows too long.
+class StepLine {
+public:
+    StepLine& Add(std::string_view text)
+    {
+        m_size += text.copy(m_bytes.data() + m_size, LongestText - m_size);
+        return *this;
+    }
+    StepLine& Add(unsigned number, std::size_t digits = 1)
+    {
+        std::array<char, std::numeric_limits<unsigned>::digits10 + 1> text;
+        const char* const end = std::to_chars(text.data(), text.data() + text.size(), number).ptr;
+        for (std::size_t length = end - text.data(); length < digits; ++length)
+            Add("0");
+        return Add({text.data(), end});
+    }
+    /// With the zero that ends it.
+    std::string_view Finish()
+    {
+        if (!std::string_view(m_bytes.data(), m_size).ends_with(LineEnd))
+            m_size += LineEnd.copy(m_bytes.data() + m_size, LineEnd.size());
+        m_bytes[m_size] = '\0';
+        return {m_bytes.data(), m_size + 1};
+    }
+
+private:
+    static constexpr std::size_t LongestText = MaxLineSize - LineEnd.size() - 1;
+
+    std::array<char, MaxLineSize> m_bytes;
+    std::size_t m_size = 0;
+};
 
 const char* FileNameOf(const char* path)
 {
@@ -52,14 +89,12 @@ void TraceStep(const char* step, std::source_location where)
 {
     const TimeValue now = GetLocalTimeSeconds();
     const TimeValue second = std::floor(now);
-    std::array<char, MaxLineSize> line;
-    std::snprintf(line.data(), line.size() - LineEnd.size(), "%s(%u) : %s.%03ld %s", FileNameOf(where.file_name()),
-                  where.line(), TextOfSecond(second), std::lround((now - second) * 1000), step);
-    std::size_t size = std::strlen(line.data());
-    if (!std::string_view(line.data(), size).ends_with(LineEnd))
-        size += LineEnd.copy(line.data() + size, LineEnd.size());
-    line[size] = '\0';
-    AppendToRing({line.data(), size + 1});
+    const auto milliseconds = static_cast<unsigned>(std::lround((now - second) * 1000));
+    // Not by a format: this is called twice for each device of a scan.
+    StepLine line;
+    line.Add(FileNameOf(where.file_name())).Add("(").Add(where.line()).Add(") : ");
+    line.Add(TextOfSecond(second)).Add(".").Add(milliseconds, 3).Add(" ").Add(step);
+    AppendToRing(line.Finish());
 }
 
 void TraceStep(const QString& step, std::source_location where)
