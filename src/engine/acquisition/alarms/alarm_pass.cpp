@@ -489,7 +489,7 @@ void AlarmPass::Publish()
         MarkAlarmBackupDue();
     SaveAlarmBackupWhenDue();
     if (m_project.run.jobs.Take(ProjectJob::AlarmListChanged) || m_entered)
-        RequestAlarmListRebuild();
+        RequestAlarmListRebuildWithUpdate();
     if (m_cameOrWent)
         Connected<WebNotifications>().SetSessionUpdateFlags(WebUpdate::AlarmsAndOutputs);
 }

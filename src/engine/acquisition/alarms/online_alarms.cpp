@@ -37,6 +37,7 @@ struct OnlineList {
     std::map<const CProject*, ProjectRows> projects;
     std::atomic<std::uint64_t> changes = 0;
     std::atomic<std::uint64_t> rebuilds = 0;
+    std::atomic<bool> rebuildAwaited = false;
 };
 
 OnlineList& TheOnlineList()
@@ -205,6 +206,7 @@ bool DropStoppedProjects(OnlineList& list, const RunningProjectList& running)
 int UpdateAlarmMessageList()
 {
     OnlineList& list = TheOnlineList();
+    const bool hasNewAlarms = list.rebuildAwaited.exchange(false);
     bool changed = false;
     std::shared_ptr<const RunningProjectList> running = TheEngine().RunningProjects();
     for (const std::shared_ptr<CProject>& project : *running)
@@ -221,6 +223,8 @@ int UpdateAlarmMessageList()
 
     if (changed)
         MarkAlarmListChanged();
+    if (hasNewAlarms)
+        RequestAlarmListRebuild();
     return static_cast<int>(count);
 }
 
@@ -251,6 +255,11 @@ void MarkAlarmListChanged()
 void RequestAlarmListRebuild()
 {
     ++TheOnlineList().rebuilds;
+}
+
+void RequestAlarmListRebuildWithUpdate()
+{
+    TheOnlineList().rebuildAwaited = true;
 }
 
 void NoteAlarmStateChange(bool backupDue)

@@ -44,7 +44,7 @@ struct AlarmMessageInfo {
     std::uint32_t alarmGroups = 0;
 };
 
-/// Brings the list up to date with the running projects and returns its length. Call it after each scan, and after a
+/// Brings the list up to date with the running projects and returns its length. Call it after scans, and after a
 /// project has left the running ones. It takes each project's `history.lock`, so do not hold `ChannelAlarmLock`.
 int UpdateAlarmMessageList();
 
@@ -62,6 +62,8 @@ struct AlarmListVersion {
 AlarmListVersion GetAlarmListVersion();
 void MarkAlarmListChanged();
 void RequestAlarmListRebuild();
+/// For alarms that come into the list with its next update.
+void RequestAlarmListRebuildWithUpdate();
 
 /// Serves `MeasurementControl::AlarmStateChanged`.
 void NoteAlarmStateChange(bool backupDue);

@@ -73,8 +73,7 @@ void MeasurementLoop::RunPass()
         const ProjectVisit visit(*project);
         anyScan |= visit && CompleteScanWhenAnswered(*project, m_poller);
     }
-    if (anyScan)
-        UpdateAlarmMessageList();
+    UpdateAlarmList(anyScan, clock);
     m_poller.ReleaseIdleDevices(projects);
     m_upkeep.CheckDeviceRecovery(projects, clock);
     m_upkeep.SendKeepAlives();
@@ -82,6 +81,19 @@ void MeasurementLoop::RunPass()
     if (std::ranges::any_of(projects, [](const auto& project) { return HasJobsForMainTick(*project); }))
         WakeMainTick();
     m_nextPass = FindNextWork(projects, clock);
+}
+
+/// Nobody reads it more often than that, so faster scans share an update. Behind the last of them it comes after a
+/// rest.
+void MeasurementLoop::UpdateAlarmList(bool anyScan, TimeValue clock)
+{
+    constexpr double ShortestPause = 0.19;
+    m_hasOldAlarmList |= anyScan;
+    if (!m_hasOldAlarmList || std::abs(clock - m_alarmListTime) < ShortestPause)
+        return;
+    m_hasOldAlarmList = false;
+    m_alarmListTime = clock;
+    UpdateAlarmMessageList();
 }
 
 TimeValue MeasurementLoop::FindNextWork(const RunningProjectList& projects, TimeValue clock) const

@@ -22,6 +22,7 @@ private:
     void TraceClock(TimeValue clock);
     void DetectClockJump(const RunningProjectList& projects, TimeValue clock, double precise);
     TimeValue FindNextWork(const RunningProjectList& projects, TimeValue clock) const;
+    void UpdateAlarmList(bool anyScan, TimeValue clock);
     void ScheduleProjects(const RunningProjectList& projects, TimeValue clock);
 
     DevicePoller m_poller;
@@ -31,6 +32,8 @@ private:
     double m_previousPass = 0; ///< in precise seconds
     double m_previousZone = 0; ///< seconds between UTC and the clock
     TimeValue m_lastTraceTime = 0;
+    bool m_hasOldAlarmList = false; ///< scans have come since
+    TimeValue m_alarmListTime = 0;
     /// The jumps that projects have yet to follow; a locked one does so when it is free again.
     std::map<std::weak_ptr<CProject>, ClockJump, std::owner_less<>> m_pendingJumps;
 };

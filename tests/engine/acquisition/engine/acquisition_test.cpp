@@ -112,6 +112,24 @@ TEST_F(Acquisition, PollsComputesAlarmsRecordsAndReadsBack)
     EXPECT_THAT(sums, ElementsAre(11, 12, 17, 18));
 }
 
+TEST_F(Acquisition, TheAlarmListFollowsFastScansButNotEachOfThem)
+{
+    SetAlarm(project->channels[0], "1", ALARM_ACTION_MESSAGE, "Too much");
+    SetScanInterval(*project, 0.01);
+    Start();
+    const AlarmListVersion before = GetAlarmListVersion();
+    for (float value = 2; value < 102; ++value) {
+        meter.SetValue(0, value);
+        engine.Run(0.01, 0.01);
+        EXPECT_EQ(GetAlarmListVersion().rebuilds != before.rebuilds, !GetAlarmMessageList().empty());
+    }
+    EXPECT_LE(GetAlarmListVersion().changes, before.changes + 6);
+    ASSERT_TRUE(PauseProject(*project));
+    engine.Run(0.25);
+    ASSERT_THAT(GetAlarmMessageList(), SizeIs(1));
+    EXPECT_EQ(GetAlarmMessageList()[0].currentValue, 101);
+}
+
 TEST_F(Acquisition, AProjectThatIsBeingStartedIsNotStartedOnceMoreNorOtherwise)
 {
     /// A client of the automation server, which is served while the devices are prepared.
