@@ -33,8 +33,16 @@ bool EndsWithRemains(const File& file, const PendingWrite& torn)
     return growth > 0 && growth <= torn.dataSize;
 }
 
-/// `torn` is the earlier attempt whose remains may still be in the file, and afterwards this one if it is such.
-Appended Append(const QString& path, QByteArrayView data, std::optional<PendingWrite>& torn)
+/// A crash may have left half a line, which would spoil the next one too.
+bool EndsInMidLine(const File& file, std::int64_t size)
+{
+    char last = 0;
+    return size > 0 && file.ReadAt(size - 1, &last, 1) == 1 && last != '\n';
+}
+
+/// `torn` is the earlier attempt whose remains may still be in the file, and afterwards this one if it is such. `data`
+/// get the line end that lines lack before them.
+Appended Append(const QString& path, QByteArray& data, bool holdsLines, std::optional<PendingWrite>& torn)
 {
     File file = OpenFileShared(path, OpenMode::OpenOrCreate, Share::DenyWrite);
     if (!file)
@@ -44,6 +52,8 @@ Appended Append(const QString& path, QByteArrayView data, std::optional<PendingW
     if (!file.Seek(0, SeekOrigin::End))
         return {LastFailure()};
     const std::int64_t start = file.Position();
+    if (holdsLines && EndsInMidLine(file, start))
+        data.prepend("\r\n");
     torn.reset();
     if (file.Write(data) && file.Close())
         return {WriteResult::Written, start};
@@ -54,19 +64,12 @@ Appended Append(const QString& path, QByteArrayView data, std::optional<PendingW
     return {failure};
 }
 
-Appended Store(const QString& path, QByteArrayView data, SaveFlags flags, std::optional<PendingWrite>& torn)
+Appended Store(const QString& path, QByteArray& data, SaveFlags flags, bool holdsLines,
+               std::optional<PendingWrite>& torn)
 {
     if (!flags.Has(SaveFlag::Rewrite))
-        return Append(path, data, torn);
+        return Append(path, data, holdsLines, torn);
     return {WriteWholeFile(path, data) ? WriteResult::Written : LastFailure()};
-}
-
-/// A crash may have left half a line, which would spoil the next one too.
-bool EndsInMidLine(const QString& path)
-{
-    const File file = OpenFileShared(path, OpenMode::Read);
-    char last = 0;
-    return file && file.Size() > 0 && file.ReadAt(file.Size() - 1, &last, 1) == 1 && last != '\n';
 }
 
 bool HoldsLines(const QueuedSave& request)
@@ -114,14 +117,11 @@ WriteResult RequestWriter::Write(QueuedSave& request, const QString& target)
         CutOffTornImage(target);
     if (!CutOffTornLines(target))
         return LastFailure();
-    const bool needsLineEnd = HoldsLines(request) && !request.flags.Has(SaveFlag::Rewrite) && EndsInMidLine(target);
     const bool needsHead = !request.fileHead.isEmpty() && GetFileSize64(target) <= 0;
-    const QByteArray data = needsLineEnd ? QByteArray("\r\n" + request.data)
-                            : needsHead  ? request.fileHead + request.data
-                                         : request.data;
+    QByteArray data = needsHead ? request.fileHead + request.data : request.data;
     if (const auto torn = m_tornWrites.extract(target); torn && IsImageOrCopy(request))
         request.tornWrite = torn.mapped();
-    const auto [result, start] = Store(target, data, request.flags, request.tornWrite);
+    const auto [result, start] = Store(target, data, request.flags, HoldsLines(request), request.tornWrite);
     if (result == WriteResult::Written && HoldsImages(target))
         m_imageEnds[target] = start + data.size();
     if (!request.copyOf.isNull() && !HoldsImages(request.path))
@@ -224,7 +224,7 @@ void RequestWriter::WriteIndex(const QueuedSave& request, const QString& dataFil
     QByteArray entries = request.indexData;
     RebaseIndexEntries(entries, request.indexLayout, dataStart - request.indexLayout.dataOffset);
     std::optional<PendingWrite> torn;
-    if (Store(MakeDeviceDataFileName(dataFile), entries, request.flags, torn).result == WriteResult::Written)
+    if (Store(MakeDeviceDataFileName(dataFile), entries, request.flags, false, torn).result == WriteResult::Written)
         return;
     WriteLogLine(Format("SaveThread: cannot write the index of %s", dataFile));
     InvalidateIndex(dataFile, request.owner);
