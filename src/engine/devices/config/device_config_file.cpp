@@ -59,9 +59,11 @@ bool IsIntact(const QByteArray& content)
     return content.startsWith(CfgKey::Header) ? HasCrcTrailer(content) : VerifyBufferCrc(content, CrcCheck::Tolerant);
 }
 
+/// Without the zeros that a failing disk leaves. Such a file is read where there is no better one.
 bool IsComplete(const QByteArray& content)
 {
-    return content.contains(CfgKey::Devices) && IsIntact(content);
+    constexpr int LeastLost = 32;
+    return content.contains(CfgKey::Devices) && !content.contains(QByteArray(LeastLost, '\0')) && IsIntact(content);
 }
 
 bool HasOtherInstanceSaved()

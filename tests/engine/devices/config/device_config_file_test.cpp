@@ -208,6 +208,10 @@ TEST_F(DeviceConfigFile, ItsBackupTakesThePlaceOfADamagedOneWhichIsKept)
     EXPECT_EQ(ReadTestFile(TestPath(kept.front())), whole.first(500));
     ASSERT_EQ(user.shown.size(), 1);
     EXPECT_TRUE(user.shown[0].endsWith(kept.front()));
+
+    WriteTestFile(path, QByteArray(whole).replace(500, 100, QByteArray(100, '\0')));
+    EXPECT_TRUE(RestoreCfgFile(path));
+    EXPECT_EQ(ReadTestFile(path), whole);
 }
 
 TEST_F(DeviceConfigFile, AReloadLeavesTheInterfacesOfDevicesInUse)
