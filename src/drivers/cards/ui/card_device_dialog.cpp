@@ -45,6 +45,7 @@ int CardDeviceDialog::IdOfChannelButton(int slot)
 CardDeviceDialog::CardDeviceDialog(int deviceIndex)
     : DeviceDialog(GetDeviceTypeName(GetDevice(deviceIndex).type), deviceIndex), m_oldType(device.type)
 {
+    SetHelpContext(text::TopicCardInstruments.id);
 }
 
 void CardDeviceDialog::AddSlots(Form form)
@@ -88,7 +89,6 @@ void CardDeviceDialog::AddDetectButton()
 
 void CardDeviceDialog::AddHelpButton()
 {
-    SetHelpContext(text::TopicCardInstruments.id);
     AddButton(IdHelp, "Help", [this] { OnHelp(); })->SetBitmap(Icon::Help);
 }
 

@@ -3,6 +3,7 @@
 #include "common/busy.h"
 #include "common/log/service_message.h"
 #include "common/numbers/number_text.h"
+#include "drivers/dx/texts.h"
 #include "drivers/kit/driver_dialogs.h"
 #include "drivers/kit/opened_device.h"
 #include "drivers/kit/texts.h"
@@ -65,6 +66,7 @@ DialogUR10000Device::DialogUR10000Device(int deviceIndex)
     : DeviceDialog(GetDeviceTypeName(GetDevice(deviceIndex).type), deviceIndex),
       m_oldSettings(URDriver::SettingsOf(device)), m_settings(m_oldSettings), m_math(m_settings.mathChannelCount != 0)
 {
+    SetHelpContext(text::TopicDXRecorders.id);
     Form common = Body().Group("Common settings:");
     Form switches = common.Row();
     AddActiveCheck(switches, IdActive);

@@ -2,6 +2,7 @@
 
 #include "common/busy.h"
 #include "common/log/service_message.h"
+#include "drivers/dx/texts.h"
 #include "drivers/kit/driver_dialogs.h"
 #include "drivers/kit/texts.h"
 #include "drivers/kit/ui/memory_download.h"
@@ -49,6 +50,7 @@ DialogXLDevice::DialogXLDevice(int deviceIndex)
     : DeviceDialog(GetDeviceTypeName(DeviceType::XL100), deviceIndex), m_oldSettings(XLDriver::SettingsOf(device)),
       m_userName(m_oldSettings.userName), m_password(m_oldSettings.password)
 {
+    SetHelpContext(text::TopicDXRecorders.id);
     Form common = Body().Group("Common settings:");
     Form switches = common.Row();
     AddActiveCheck(switches, IdActive);

@@ -6,6 +6,7 @@
 #include "drivers/ke2700/ui/ke2700_standalone_dialog.h"
 
 #include "common/files/folders.h"
+#include "common/system/manual.h"
 #include "drivers/kit/management/device_editing.h"
 #include "drivers/kit/management/setup_transfer.h"
 #include "drivers/ui/driver_dialog_list.h"
@@ -82,6 +83,7 @@ TEST_F(CardDialogs, CardsOfASwitchUnitAreDetectedAndTheirChannelsSetUp)
     prompts.inputs = {"1,1"};
     user.OnDialog([](QWidget& dialog) {
             Grab(dialog, "switch_unit_new");
+            EXPECT_EQ(LoadResourceText(CurrentHelpTopic()), "Integra_series");
             Click(dialog, CardDeviceDialog::IdAutoDetect);
             EXPECT_FALSE(Control(dialog, CardDeviceDialog::IdOfChannelButton(2)).isEnabled());
             Click(dialog, CardDeviceDialog::IdOfChannelButton(0));

@@ -1,5 +1,6 @@
 #include "drivers/ur_recorder/ui/ur_dialogs.h"
 
+#include "common/system/manual.h"
 #include "drivers/kit/management/device_editing.h"
 #include "drivers/kit/management/setup_transfer.h"
 #include "drivers/ui/driver_dialog_list.h"
@@ -31,6 +32,7 @@ TEST_F(URDialogs, TakeOverWhatTheRecorderHas)
 {
     windows
         .OnDialog([](QWidget& dialog) {
+            EXPECT_EQ(LoadResourceText(CurrentHelpTopic()), "DX_MV_CX_DXA");
             Type(dialog, DialogUR10000Device::IdLogin, "");
             Type(dialog, DialogUR10000Device::IdPassword, "");
             Click(dialog, DialogUR10000Device::IdDetect);

@@ -1,5 +1,6 @@
 #include "drivers/xl100/ui/xl_dialogs.h"
 
+#include "common/system/manual.h"
 #include "common/time/clock.h"
 #include "drivers/kit/management/device_editing.h"
 #include "drivers/kit/management/setup_transfer.h"
@@ -31,6 +32,7 @@ TEST_F(XLDialogs, TakeOverTheChannelsOfAnXL100)
 {
     windows
         .OnDialog([this](QWidget& dialog) {
+            EXPECT_EQ(LoadResourceText(CurrentHelpTopic()), "DX_MV_CX_DXA");
             Click(dialog, DialogXLDevice::IdDetect);
             EXPECT_EQ(TextOf(dialog, DialogXLDevice::IdChannels), "8");
             Edit([](DXRecorder& each) { each.answers["ID?"] = "EA\r\n|OTHER\r\nEN\r\n"; });
