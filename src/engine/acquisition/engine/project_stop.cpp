@@ -360,11 +360,10 @@ void RemoveProject(CProject& project, bool keepResumeFile)
     ReleaseDevices(project);
     TellWatchingClients(project);
     const bool willResume = keepResumeFile || TheEngine().keepStartTimes;
-    {
+    SaveOnlineRecoveryParameters(project);
+    if (Settings()->alarms.backupConditions) {
         const ProjectLock lock(project);
-        SaveOnlineRecoveryParameters(project);
-        if (Settings()->alarms.backupConditions)
-            SaveAlarmBackup(&project);
+        SaveAlarmBackup(&project);
     }
     StopProject(project);
     if (!project.batch.linked)

@@ -10,12 +10,14 @@
 #include "engine/project/file/file_names.h"
 #include "engine/project/file/sections/section_reader.h"
 #include "engine/project/file/sections/section_writer.h"
+#include "engine/project/model/interfaces/measurement_control.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/project_locks.h"
 #include "engine/project/model/state/auto_file_state.h"
 #include "engine/project/model/state/recorded_data.h"
 
 #include <algorithm>
+#include <optional>
 #include <span>
 
 namespace {
@@ -222,13 +224,15 @@ void GuardedOnce(const char* operation, std::atomic<bool>& logged, Body body)
 
 } // namespace
 
-void SaveOnlineRecoveryParameters(const CProject& project)
+void SaveOnlineRecoveryParameters(CProject& project)
 {
     static std::atomic<bool> logged = false;
     if (project.run.noOnlineRecovery)
         return;
     GuardedOnce("CProject::SaveOnlineRecoveryParameters()", logged, [&] {
+        std::optional<ProjectLock> lock(std::in_place, project);
         const QByteArray text = FormatRecoveryText(project);
+        lock.reset(); // No scan waits for the disk.
         WriteWholeFile(GetRecoveryFileName(project), QByteArray(text + MakeCrcTrailer(text)));
     });
 }

@@ -6,6 +6,6 @@
 class CProject;
 
 /// Does nothing while `run.noOnlineRecovery` is set.
-void SaveOnlineRecoveryParameters(const CProject& project);
+void SaveOnlineRecoveryParameters(CProject& project);
 /// A missing or damaged file changes nothing.
 void RecoverOnlineRecoveryParameters(CProject& project);

@@ -177,10 +177,8 @@ void NoteWaitingRecords(CProject& project, bool made)
         return;
     lock.unlock();
     KeepBacklog(project);
-    if (!project.IsMeasuring())
-        return;
-    const ProjectLock projectLock(project);
-    SaveOnlineRecoveryParameters(project);
+    if (project.IsMeasuring())
+        SaveOnlineRecoveryParameters(project);
 }
 
 void MakeNextElectronicRecord(CProject& project)

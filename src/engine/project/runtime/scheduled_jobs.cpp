@@ -260,10 +260,8 @@ void RunScheduledJobs(CProject& project)
     }
 
     const bool scriptQueued = Connected<ScriptHost>().CallScriptEvent(project, ScriptEvent::Scheduler);
-    if (hasPrintouts || scriptQueued) {
-        const ProjectLock lock(project);
+    if (hasPrintouts || scriptQueued)
         SaveOnlineRecoveryParameters(project);
-    }
 }
 
 void QueueOnceInReach(CProject& project, TimeValue start, const std::function<void(CProject&)>& queue)

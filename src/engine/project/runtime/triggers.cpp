@@ -66,8 +66,10 @@ TriggerState CheckTriggers(CProject& project, TriggerKind kind)
 
     const TriggerState state =
         kind == TriggerKind::Start ? TriggerState::WaitingForStart : TriggerState::WaitingForStop;
-    const ProjectLock lock(project);
-    project.run.triggerState = state;
+    {
+        const ProjectLock lock(project);
+        project.run.triggerState = state;
+    }
     SaveOnlineRecoveryParameters(project);
     return state;
 }

@@ -30,6 +30,7 @@
 #include "engine/project/scan/scan_devices.h"
 #include "engine/project/scan/time_base.h"
 #include "engine/settings/startup/program_paths.h"
+#include "platform/drive_calls.h"
 #include "platform/file_system.h"
 #include "support/scripted_prompts.h"
 
@@ -610,6 +611,18 @@ TEST_F(Acquisition, NoMeanHoldsValuesFromBothSidesOfAPause)
     ASSERT_TRUE(ContinueProject(*project));
     Scan({20, 20, 20, 20, 20, 20});
     EXPECT_THAT(ValuesOf(StopAndDecode()), Each(testing::AnyOf(800, 20)));
+}
+
+TEST_F(Acquisition, NoScanWaitsForTheDiskWhenAMeasurementEnds)
+{
+    Start();
+    Scan({1, 2});
+    const auto isHeldUp = std::make_shared<std::atomic<bool>>(false);
+    platform::StandInForDrive(TestFolder(), [isHeldUp, project = project] {
+        *isHeldUp = *isHeldUp || project->run.state.Has({RunState::ScanArmed, RunState::Locked});
+    });
+    engine.Stop(*project);
+    EXPECT_FALSE(*isHeldUp) << "the scans of that time would have no values";
 }
 
 TEST_F(Acquisition, ComparesAScanWithTheOneBeforeAndWithTheLastSavedOne)
