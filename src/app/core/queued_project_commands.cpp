@@ -4,6 +4,7 @@
 #include "common/connector.h"
 #include "common/files/file_content.h"
 #include "common/files/files.h"
+#include "common/files/lost_drives.h"
 #include "common/log/message_log.h"
 #include "common/log/service_message.h"
 #include "common/numbers/number_scanner.h"
@@ -127,6 +128,17 @@ bool AwaitsDevices(CProject& project, MainFrameCommandInfo& command)
     if (start->second.tests.Wait(isNew ? 300ms : 0ms) || start->second.request.IsGivenUp())
         return false;
     constexpr double LookSeconds = 0.1;
+    command.dueTime = GetLocalTimeSeconds() + LookSeconds;
+    return true;
+}
+
+/// The end of a measurement writes to the project's drive, which may be silent. It is given up after a while.
+bool AwaitsDrive(const CProject& project, MainFrameCommandInfo& command)
+{
+    constexpr double LookSeconds = 0.1;
+    const bool isStop = command.code == MF_CMD_REMOTE_STOP || command.code == MF_CMD_STOP_PROJECT;
+    if (!isStop || !project.IsMeasuring() || AskDriveOf(project.files.path) != DriveAnswer::Late)
+        return false;
     command.dueTime = GetLocalTimeSeconds() + LookSeconds;
     return true;
 }
@@ -366,7 +378,7 @@ std::optional<CommandOutcome> RunProjectCommand(MainFrameCommandInfo& command)
     if (handler == Handlers.end())
         return std::nullopt;
     const std::shared_ptr<CProject> project = FindProjectDocument(command.projectGuid);
-    if (project && AwaitsDevices(*project, command))
+    if (project && (AwaitsDevices(*project, command) || AwaitsDrive(*project, command)))
         return CommandOutcome::Retry;
     if (project)
         handler->second(*project, command);

@@ -3,6 +3,7 @@
 #include "engine/acquisition/engine/project_control.h"
 
 #include "common/busy.h"
+#include "common/files/file_work.h"
 #include "common/files/files.h"
 #include "common/files/paths.h"
 #include "common/format.h"
@@ -192,7 +193,8 @@ void EndRecording(CProject& project)
     const ProjectLock lock(project);
     SaveLastData(project);
     EndAlarmsAndOutputs(project);
-    TheSaveManager().WaitForProjectSaved(project, SaveWaitSeconds);
+    // What a drive that was given up has yet to get waits for it in the save manager.
+    TheSaveManager().WaitForProjectSaved(project, IsAnswering(project.files.path) ? SaveWaitSeconds : 0);
     if (project.settings.autoFile.IsOn())
         CloseAutoFileEntry(project);
     if (!TheEngine().keepStartTimes)
@@ -357,6 +359,8 @@ void RemoveProject(CProject& project, bool keepResumeFile)
     const ProjectUse use(project);
     const PaintedWaits waits;
     TraceStep("RemoveProject: " + project.files.path.Get());
+    // Its end writes there again and again.
+    AwaitDriveOf(project.files.path, "Stopping measurement...", BusyFlag::NoCancel);
     ReleaseDevices(project);
     TellWatchingClients(project);
     const bool willResume = keepResumeFile || TheEngine().keepStartTimes;

@@ -116,8 +116,10 @@ void ServeStartAndStop(CProject& project)
         project.run.jobs.Set(ProjectJob::RefreshTitles);
     }
 
-    // The request is taken first, since stopping serves the project's jobs again.
-    if (!project.run.state.Take(RunState::StopRequested))
+    // Its end writes to its drive, and nobody else waits until a silent one is given up. The request is taken first,
+    // since stopping serves the project's jobs again.
+    if (!project.run.state.Has(RunState::StopRequested) || AskDriveOf(project.files.path) == DriveAnswer::Late ||
+        !project.run.state.Take(RunState::StopRequested))
         return;
     if (project.batch.linked && batches.IsLoaded())
         batches.StopBatch(project.batch.unitIndex, BatchTrigger::Automatic);

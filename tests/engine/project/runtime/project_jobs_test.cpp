@@ -62,15 +62,18 @@ TEST(ProjectJobs, TheWindowsDoNotWaitForADriveThatHangs)
     const auto project = CreateProject(OpenKind::Hidden);
     project->files.path = TestPath("far/Plant.pro");
     project->run.serviceJobs.Set(ServiceJob::UpdateDataFileInfo);
+    project->run.state.Set(RunState::StopRequested);
     const QDeadlineTimer end(std::chrono::seconds(3));
     ProcessFileFlags(*project);
     EXPECT_FALSE(end.hasExpired());
+    EXPECT_TRUE(project->run.state.Has(RunState::StopRequested)) << "its end writes there";
 
     *hangs = false;
     hangs->notify_all();
     EXPECT_TRUE(Eventually([&] {
         ProcessFileFlags(*project);
-        return !project->run.serviceJobs.Has(ServiceJob::UpdateDataFileInfo);
+        return !project->run.serviceJobs.Has(ServiceJob::UpdateDataFileInfo) &&
+               !project->run.state.Has(RunState::StopRequested);
     })) << "once it answers";
 }
 
