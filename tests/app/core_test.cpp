@@ -44,6 +44,7 @@
 #include "engine/settings/startup/program_paths.h"
 #include "engine/settings/startup/startup_settings.h"
 #include "engine/settings/users/users.h"
+#include "features/scripting/project_api.h"
 #include "features/scripting/script_languages.h"
 #include "features/scripting/script_runner.h"
 #include "platform/drive_calls.h"
@@ -153,11 +154,13 @@ TEST_F(Core, AProjectOnASilentDriveIsGivenUpAndStaysAmongTheRecentFiles)
     EXPECT_EQ(OpenDocumentFile(path), nullptr);
     EXPECT_EQ(user.shown, QStringList("The drive does not answer:\n" + path));
     EXPECT_TRUE(RecentFiles().contains(path));
+    EXPECT_FALSE(ApiLoadProject(path));
+    EXPECT_EQ(user.shown.size(), 2) << "for a script, too";
 
     ChangeStartupSettings([&](StartupSettings& startup) { startup.commandLineDocument = path; });
     ReopenProjects();
     RunQueues();
-    EXPECT_EQ(user.shown.size(), 2);
+    EXPECT_EQ(user.shown.size(), 3);
     EXPECT_EQ(user.shown.back(), user.shown.front()) << "at the start of the program, too";
     answer.set_value();
 }

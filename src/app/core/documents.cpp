@@ -2,10 +2,8 @@
 
 #include "app/core/main_window.h"
 #include "app/core/texts.h"
-#include "common/busy.h"
 #include "common/connector.h"
 #include "common/files/files.h"
-#include "common/files/lost_drives.h"
 #include "common/files/paths.h"
 #include "common/format.h"
 #include "common/log/service_message.h"
@@ -58,25 +56,6 @@ std::optional<QString> CheckLocalProjectCopy(const QString& path)
     if (answer == REQ_CANCEL)
         return std::nullopt;
     return answer == REQ_YES ? path : copy;
-}
-
-/// The windows stay painted while it sleeps or is silent. False when the user gives up, or it is given up.
-bool AwaitDriveOf(const QString& path)
-{
-    DriveAnswer answer = AskDriveOf(path);
-    try {
-        if (answer == DriveAnswer::Late) {
-            DoLongWork("Opening project...", {}, [&](const WorkReport& report) {
-                for (; answer == DriveAnswer::Late; answer = AskDriveOf(path))
-                    report(0);
-            });
-        }
-    } catch (const WorkCancelled&) {
-        return false;
-    }
-    if (answer == DriveAnswer::None)
-        ServiceMessageText(Format("The drive does not answer:\n%s", path));
-    return answer == DriveAnswer::Prompt;
 }
 
 /// While only one project may be open, the idle one makes way.
@@ -145,7 +124,7 @@ std::shared_ptr<CProject> OpenDocumentFile(const QString& requestedPath, Flags<O
 {
     if (!requestedPath.endsWith(".pro", Qt::CaseInsensitive))
         return nullptr;
-    if (!AwaitDriveOf(requestedPath))
+    if (!ReachDriveOf(requestedPath))
         return nullptr;
     if (!FileExists(requestedPath)) {
         if (!flags.Has(OpenDocumentFlag::QuietIfMissing))

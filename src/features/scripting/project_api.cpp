@@ -62,6 +62,8 @@ bool ApiLoadProject(const QString& path)
     const QString file = ApplyPathSubstitutions(path);
     if (file.isEmpty() || ApiFindProject(path))
         return !file.isEmpty();
+    if (!ReachDriveOf(file))
+        return false;
     if (!IsOpenInService(file, true))
         return OpenProjectDocument(file) != nullptr;
     const auto identity = ReadProjectFileGuid(file);

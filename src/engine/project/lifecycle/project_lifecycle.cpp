@@ -1,6 +1,7 @@
 #include "engine/project/lifecycle/project_lifecycle.h"
 
 #include "common/busy.h"
+#include "common/files/file_work.h"
 #include "common/files/files.h"
 #include "common/files/folders.h"
 #include "common/files/lost_drives.h"
@@ -10,6 +11,7 @@
 #include "common/log/guarded.h"
 #include "common/log/log.h"
 #include "common/log/message_log.h"
+#include "common/log/service_message.h"
 #include "common/painted_waits.h"
 #include "common/prompts.h"
 #include "common/strings/stored_text.h"
@@ -215,8 +217,22 @@ bool OnOpenDocument(CProject& project, const QString& path, const DocumentOpenOp
     return true;
 }
 
+bool ReachDriveOf(const QString& path)
+{
+    try {
+        const DriveAnswer answer = AwaitDriveOf(path, "Opening project...");
+        if (answer == DriveAnswer::None)
+            ServiceMessageText(Format("The drive does not answer:\n%s", path));
+        return answer == DriveAnswer::Prompt;
+    } catch (const WorkCancelled&) {
+        return false;
+    }
+}
+
 std::shared_ptr<CProject> OpenProjectDocument(const QString& path, const DocumentOpenOptions& options)
 {
+    if (!ReachDriveOf(path))
+        return nullptr;
     // Not yet a document: questions on the way let the main tick run, which must not meet a half-read project.
     const std::shared_ptr<CProject> project = MakeProject(OpenKind::Visible);
     if (!OnOpenDocument(*project, path, options))

@@ -28,6 +28,9 @@ struct DocumentOpenOptions {
 /// Reads the file into a fresh document and tells the audit trail and the main window. What it showed is in
 /// `GetMessageLog` afterwards.
 bool OnOpenDocument(CProject& project, const QString& path, const DocumentOpenOptions& options = {});
+/// Waits while the file's drive sleeps or is silent, and keeps the windows painted. False when the user gives up, or
+/// the drive is given up, which is said.
+bool ReachDriveOf(const QString& path);
 /// Opens the file as a new visible document with its base window; null when that fails.
 std::shared_ptr<CProject> OpenProjectDocument(const QString& path, const DocumentOpenOptions& options = {});
 

@@ -222,7 +222,7 @@ bool BatchManager::OpenUnitProject(int unit, const QString& path)
 {
     std::shared_ptr<CProject> project = FindLoadedProject(path);
     if (!project || project->document.openKind == OpenKind::Hidden)
-        project = FileExists(path) ? OpenProjectDocument(path) : nullptr;
+        project = ReachDriveOf(path) && FileExists(path) ? OpenProjectDocument(path) : nullptr;
     if (!project || project->document.closing || !SetUnitProject(*project, unit, false))
         return false;
     // The last session may have left it to be closed after its printouts.
