@@ -99,7 +99,8 @@ SaveWorker::Outcome SaveWorker::HandleFailure(QueuedSave& request, CProject* pro
     if (failure == WriteResult::DiskFull)
         ReportDiskFull(request, project);
     if (request.giveUp) {
-        WriteLogLine(Format("SaveThread: gave up writing %s", request.path));
+        if (std::exchange(m_givenUpPath, request.path) != request.path) // of fast scans, there are thousands
+            WriteLogLine(Format("SaveThread: gave up writing %s", request.path));
         ++m_lostCount;
         return Outcome::Done;
     }

@@ -382,7 +382,8 @@ void SaveWorker::CompleteLateCopies()
 
 void SaveWorker::NoteSuccess(const QueuedSave& request, CProject* project)
 {
-    ClearWriteError(request.path);
+    if (m_alternative.TargetOf(request) == request.path) // else its own drive is still silent
+        ClearWriteError(request.path);
     if (project) {
         WatchFreeSpace(*project, request);
         CheckFileSizeTrigger(*project);
@@ -408,6 +409,7 @@ void SaveWorker::NoteSuccess(const QueuedSave& request, CProject* project)
         const auto restored = m_alternative.RestoreBackupSaves(isReady);
         if (!restored)
             return;
+        m_failedPaths.remove(restored->homePath.toCaseFolded());
         // Has grown by what was brought.
         if (const QUuid owner = m_writer.TakeChangedCopy(restored->homePath); !owner.isNull())
             CompleteBegunCopy(restored->homePath, owner);

@@ -97,6 +97,7 @@ private:
     ReplacedFiles m_replaced;
     std::map<const CProject*, WrittenProject> m_writtenProjects;
     QSet<QString> m_failedPaths; ///< Reported, and not written since; case-folded.
+    QString m_givenUpPath;       ///< the last
     bool m_auditErrorReported = false;
     bool m_shuttingDown = false;
     std::map<QString, MovedCopy> m_copiesMoved;

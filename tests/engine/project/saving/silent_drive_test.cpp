@@ -253,6 +253,7 @@ TEST_F(SilentDrive, AFileWhoseReturnHangsIsNeitherLostNorDoubled)
             Attempt();
             return isAway();
         }));
+        EXPECT_THAT(LoggedMessageKinds(), testing::Not(testing::Contains(MessageKind::WritingSuccessful)));
         server->GoOn();
         QThread::msleep(50); // Until then the drive is not trusted.
         server->StopAfter(call);
