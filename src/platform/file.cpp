@@ -132,6 +132,10 @@ OwnedDescriptor Open(const QString& path, OpenMode mode, Share share)
 /// What one call to a drive that may hang takes at most, so that a large file is not mistaken for a silent drive.
 constexpr std::int64_t LargestPart = 1 << 20;
 
+/// While the system takes in what is written, it may let no other thread have the processor, not even the
+/// measurement's.
+constexpr std::int64_t LargestWrite = 1 << 16;
+
 /// `call` must own what it uses. A file whose call was left behind is of no more use.
 template <class Call>
 std::invoke_result_t<Call> CallForFile(FileOnDrive& file, Call call, std::invoke_result_t<Call> ifSilent,
@@ -294,9 +298,10 @@ bool File::Write(const void* data, std::int64_t size)
 {
     const char* bytes = static_cast<const char*>(data);
     const auto step = [&](std::int64_t done) {
-        return WritePart(
-            m_descriptor, bytes + done, size - done,
-            [file = m_descriptor](const char* from, std::int64_t count) { return write(file, from, count); });
+        return WritePart(m_descriptor, bytes + done, size - done,
+                         [file = m_descriptor](const char* from, std::int64_t count) {
+                             return write(file, from, std::min(count, LargestWrite));
+                         });
     };
     return WroteAll(Transfer(size, step), size);
 }
@@ -306,7 +311,7 @@ bool File::WriteAt(std::int64_t position, QByteArrayView data)
     const auto step = [&](std::int64_t done) {
         return WritePart(m_descriptor, data.data() + done, data.size() - done,
                          [file = m_descriptor, at = position + done](const char* from, std::int64_t count) {
-                             return pwrite(file, from, count, at);
+                             return pwrite(file, from, std::min(count, LargestWrite), at);
                          });
     };
     return WroteAll(Transfer(data.size(), step), data.size());
