@@ -9,6 +9,7 @@
 #include "engine/project/model/state/project_alarms.h"
 #include "engine/project/model/state/recording_state.h"
 #include "engine/project/model/state/statistic_results.h"
+#include "engine/project/recording/writing/copies_to_save.h"
 #include "engine/project/scan/daf_buffers.h"
 #include "engine/project/scan/texts.h"
 #include "engine/settings/messages/messages.h"
@@ -80,6 +81,7 @@ void BuildRecordingBuffers(CProject& project)
                                          MaxRecordingBytes / recording.scanRecordLength);
 
     recording.blocks.assign(scans * recording.scanRecordLength, 0);
+    PrepareCopyToSave(std::ssize(recording.blocks));
     recording.usedLength = 0;
     recording.handedOver = 0;
     recording.meanBlock.assign(recording.scanRecordLength, 0);

@@ -5,8 +5,10 @@
 #include "engine/project/model/state/event_state.h"
 #include "engine/project/model/state/recorded_data.h"
 #include "engine/project/recording/format/data_file_index.h"
+#include "engine/project/recording/writing/copies_to_save.h"
 #include "engine/project/recording/writing/empty_blocks.h"
 #include "engine/project/recording/writing/export_line.h"
+#include "engine/project/scan/time_base.h"
 #include "recording_fixture.h"
 #include "support/file_size_limit.h"
 
@@ -14,7 +16,9 @@
 
 namespace {
 
+using testing::Contains;
 using testing::ElementsAre;
+using testing::Property;
 using Writing = RecordingFixture;
 
 class EveryFormat : public RecordingFixture, public testing::WithParamInterface<std::tuple<int, int, bool>> {};
@@ -46,6 +50,25 @@ TEST_P(EveryFormat, IsWrittenAsDescribedAndReadBack)
 
 INSTANTIATE_TEST_SUITE_P(DataFile, EveryFormat,
                          testing::Combine(testing::Values(1, 2, 3, 4), testing::Values(0, 1), testing::Bool()));
+
+TEST_F(Writing, TheMemoryOfACopyIsUsedAgainButNotBeforeItIsWritten)
+{
+    constexpr int Scans = 3500; ///< fill the buffer three times
+    project = MakeTestProject(20);
+    SetScanInterval(*project, 0.01);
+    Prepare();
+    Record(0, Scans, 1);
+    EXPECT_EQ(ReadScanNumbers(), Numbers(0, Scans));
+
+    const std::vector<std::uint8_t> bytes(100'000);
+    QByteArray copy = MakeCopyToSave(bytes);
+    const char* const memory = copy.constData();
+    EXPECT_NE(MakeCopyToSave(bytes).constData(), memory);
+    copy.clear();
+    std::vector<QByteArray> next(8);
+    std::ranges::generate(next, [&bytes] { return MakeCopyToSave(bytes); });
+    EXPECT_THAT(next, Contains(Property(&QByteArray::constData, memory)));
+}
 
 TEST_F(Writing, KnownBytes)
 {

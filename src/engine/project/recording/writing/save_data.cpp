@@ -15,6 +15,7 @@
 #include "engine/project/model/state/recording_state.h"
 #include "engine/project/recording/autofiles/auto_file_change.h"
 #include "engine/project/recording/format/block_format.h"
+#include "engine/project/recording/writing/copies_to_save.h"
 #include "engine/project/recording/writing/export_line.h"
 #include "engine/project/saving/save_manager.h"
 #include "engine/project/scan/time_base.h"
@@ -93,7 +94,7 @@ QByteArray EncodeFixedBlocks(const CProject& project, BlockBytes records)
 {
     const BlockFormat format = GetBlockFormat(project);
     if (format.TimeFieldSize() == ScanRecordHeaderSize)
-        return ToByteArray(records);
+        return MakeCopyToSave(records);
     const std::size_t recordLength = project.recording.scanRecordLength;
     std::vector<std::uint8_t> block(recordLength - ScanRecordHeaderSize + format.TimeFieldSize());
     QByteArray blocks;
@@ -335,7 +336,7 @@ void FlushChangedValueBlocks(CProject& project)
 {
     RecordingState& recording = project.recording;
     const BlockFormat format = GetBlockFormat(project);
-    SaveInfo request{.data = ToByteArray(recording.changedValueBlocks),
+    SaveInfo request{.data = MakeCopyToSave(recording.changedValueBlocks),
                      .flags = SaveFlag::Indexed,
                      .indexData = ToByteArray(recording.indexEntries),
                      .indexLayout = {format.TimeFieldSize(), format.dataOffset}};
