@@ -436,6 +436,27 @@ TEST_F(Core, ABoxOfAQueuedCommandHoldsUpNoClientsStop)
     EXPECT_TRUE(stopped);
 }
 
+TEST_F(Core, ABoxOfAScriptHoldsUpNoWebPage)
+{
+    FakeEngine engine;
+    engine.body = [&] {
+        if (engine.runs.size() == 1)
+            ShowMessage("Close the valve");
+    };
+    DialogDriver user;
+    bool served = false;
+    user.OnDialog([&](QWidget& dialog) {
+        TheScriptQueue().EnqueueScript({.fileName = "alarm.vbs"});
+        TheScriptQueue().EnqueueScript({.fileName = "index.asp", .isScriptPage = true});
+        served = QTest::qWaitFor([&] { return engine.runs.size() > 1; }) && engine.runs[1].isScriptPage;
+        Click(dialog, IdOk);
+    });
+    TheScriptQueue().EnqueueScript({});
+    RunQueues();
+    EXPECT_TRUE(served);
+    EXPECT_EQ(engine.runs.size(), 3u) << "other scripts run one after the other";
+}
+
 TEST_F(Core, NeitherAQueuedCommandNorTheEndOfTheProgramComesInTheMiddleOfLongWork)
 {
     Stop();

@@ -197,9 +197,10 @@ void MainTick::ServeQueues()
     Connected<AutomaticExport>().ServeExports();
     if (!IsServiceMode())
         Connected<LoginControl>().CheckAutomaticLogout();
-    TheApp().Scripts().RunNextQueuedScript();
-    // A box that a command has opened keeps the others waiting no longer than one from a menu would.
+    // A box that a script or a command has opened keeps others waiting no longer than one from a menu would.
     const QWidget* const box = QApplication::activeModalWidget();
+    if (!TheApp().Scripts().RunNextQueuedScript() && box)
+        TheApp().Scripts().RunPage();
     const bool isOfCommand = box && box != m_boxBeforeCommand;
     const QScopedValueRollback known(m_boxBeforeCommand, box);
     TheCommandQueue().RunNext(m_tickTime, RunQueuedCommand, isOfCommand);

@@ -167,6 +167,11 @@ void ScriptRunner::LetOthersBeServed()
     if (!IsServiceMode() || platform::IsStopRequested() || GetPerformanceSeconds() - m_currentStart <= PatienceSeconds)
         return;
     PumpOneMessage();
+    RunPage();
+}
+
+void ScriptRunner::RunPage()
+{
     const QString messages = CollectedMessages();
     TheScriptQueue().RunInBetween(
         [this](ScriptInfo& page) { Run(page); },

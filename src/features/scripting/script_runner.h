@@ -62,6 +62,8 @@ public:
     /// GUI thread, between the statements of a script: once it has run for a second, a service does not keep its
     /// clients and browsers waiting for its end.
     void LetOthersBeServed();
+    /// GUI thread: runs a web page's script within the running one, if both are there.
+    void RunPage();
 
     // For the methods that scripts call. GUI thread.
     static ScriptRunner& Running() { return *running; }
