@@ -236,8 +236,9 @@ DevicePoller::Outcome DevicePoller::Advance(int index, DeviceInterfaceData& devi
     if (device.engineRunMark == PollState::Reopening)
         return Reopen(index, device);
 
-    device.pingCount = 0;
+    device.pingCount = device.retryCount = device.secondRetryCount = 0;
     m_isLeftBehind[index] = false;
+    m_pollStarts[index] = GetPerformanceSeconds();
     if (device.autoRun.openOnDemand == 0) {
         StartCall(index, device);
         return Call(index, device);
@@ -371,6 +372,11 @@ void DevicePoller::ShareKeptDevice(int index)
     PollState idle = PollState::Idle;
     if (std::exchange(m_keptForFile[index], false))
         GetDevice(index).engineRunMark.compare_exchange_strong(idle, PollState::Ready);
+}
+
+bool DevicePoller::HasHadItsTime(int index, double interval) const
+{
+    return m_isFailing[index] && GetPerformanceSeconds() - m_pollStarts[index] >= interval;
 }
 
 void DevicePoller::LeaveBehind(int index)

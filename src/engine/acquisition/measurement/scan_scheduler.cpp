@@ -286,14 +286,12 @@ bool HasFinished(const ScanDeviceEntry& entry)
 /// meanwhile.
 bool GoesOnWithoutSilentDevices(const CProject& project, DevicePoller& poller)
 {
-    constexpr double LongestWait = 0.5; // of the interval
-    const ScanSchedule& schedule = project.run.schedule;
-    if (schedule.triggerDeviceIndex >= 0 ||
-        GetLocalTimeSeconds() < schedule.nextScanTime + ScanPeriod(project) * LongestWait)
+    if (project.run.schedule.triggerDeviceIndex >= 0)
         return false;
+    const double interval = ScanPeriod(project);
     bool hasAnswer = false;
     for (const ScanDeviceEntry& entry : project.scanDevices) {
-        if (!HasFinished(entry) && !poller.IsFailing(entry.deviceIndex))
+        if (!HasFinished(entry) && !poller.HasHadItsTime(entry.deviceIndex, interval))
             return false;
         hasAnswer |= IsPolled(entry) && HasFinished(entry);
     }

@@ -110,6 +110,32 @@ TEST_F(Polling, ADeviceThatFallsSilentCostsTheOthersScansOnlyOnceAndComesBackWit
     EXPECT_FLOAT_EQ(blocks[12].values[2]->value, 3);
 }
 
+TEST_F(Polling, ADeviceThatFailsOnceLosesNoFurtherValueAlsoWhenItIsSlowOrTheNextScanIsLate)
+{
+    ScriptedDevice& other = engine.devices.AddScripted();
+    AddDeviceChannels(*project, other.Index());
+    struct Seconds {
+        double answer, failure;
+    };
+    int missed = 0;
+    for (const Seconds& takes : {Seconds{0, 0.75}, Seconds{0, 3.75}, Seconds{0.75, 0.75}, Seconds{0.75, 3.75}}) {
+        SCOPED_TRACE(testing::Message() << takes.answer << ' ' << takes.failure);
+        bool fails = false;
+        other.On(DEV_CMD_GET_DATA, [&](const DriverCall& call) -> DriverAnswer {
+            if (GetLocalTimeSeconds() - call.device.callStart < (fails ? takes.failure : takes.answer))
+                return DEV_STATUS_BUSY;
+            return std::exchange(fails, false) ? DriverAnswer(DEV_STATUS_ERROR) : NotHandled;
+        });
+        Start();
+        engine.Run(2);
+        fails = true;
+        engine.Run(8.5);
+        engine.Stop(*project);
+        missed += static_cast<int>(std::ceil(takes.failure));
+        EXPECT_EQ(std::ranges::count(StatusesOf(Decode("Plant.dat", 3), 2), 4), missed);
+    }
+}
+
 TEST_F(Polling, AProjectStopsAndStartsAgainThoughItsDeviceHangs)
 {
     Start();
