@@ -253,7 +253,7 @@ protected:
         if (project->channels.Count() > 16)
             project->channels.Remove(16, project->channels.Count() - 16);
         // Alone, a fast unit gives the project its timing.
-        if (interval >= 1)
+        if (interval >= 0.1)
             AddDeviceChannels(*project, steady.Index());
         steady.SetValues({7});
         project->settings.interval.seconds = interval;
@@ -288,6 +288,7 @@ protected:
 
     static constexpr int Rate1s = 6;
     static constexpr int Rate500ms = 7;
+    static constexpr int Rate100ms = 9;
     static constexpr int Rate10ms = 11;
     /// A poll that takes longer waits for the clock.
     static constexpr int MostTurns = 50;
@@ -371,6 +372,23 @@ TEST_F(MW100Recording, AnInterruptionIsFilledFromTheUnitsMemory)
         EXPECT_NEAR(blocks[scan].values[0]->value, blocks[0].values[0]->value + 0.1 * scan, 0.11) << scan;
         EXPECT_NEAR(blocks[scan].values[10]->value, blocks[0].values[10]->value + 2.0 * scan, 2.1) << scan;
     }
+}
+
+/// After a silence a poll takes its time, and the other devices' scans do not wait.
+TEST_F(MW100Recording, TheScansBetweenItsRecoveryAndItsFirstAnswerAreFilledToo)
+{
+    Start(Rate100ms, Rate100ms, 0.1);
+    Record(1);
+    unit.peer.StopServing();
+    answers = false;
+    Record(6, 0.02);
+    answers = true;
+    unit.Serve();
+    Record(40, 0.02);
+    const std::vector<DecodedBlock> blocks = StopAndDecode();
+    ASSERT_GE(blocks.size(), 140u);
+    for (std::size_t scan = 1; scan < blocks.size(); ++scan)
+        EXPECT_EQ(blocks[scan].values[0]->status, 0) << scan;
 }
 
 TEST_F(MW100Recording, HasNoValueOnAScaleFromBeforeAnOutageOrASuspension)

@@ -239,18 +239,23 @@ bool MWPoll::AddSlowRecords(const DriverCall& call, MWBlockReader& reader)
     return true;
 }
 
-void MWPoll::ScanDone(const DriverCall&)
+void MWPoll::ScanDone(const DriverCall& call)
 {
     for (Position& position : m_positions)
         position.lastRead = position.count > 0 ? position.first + position.count - 1 : position.held.newest;
     m_failedFills = 0;
     m_lastScan = m_lastAccess = GetPerformanceSeconds();
+    // What the unit has stored since the recovery, as the project did not wait. The next poll waits for so short a job.
+    if (HasMissedScans() && m_filledAt)
+        StartDeviceJob(call.index,
+                       [this](const DriverCall& job, const std::stop_token& stop) { return FillGap(job, stop); });
 }
 
 // After an interruption
 
 bool MWPoll::Recover(const DriverCall& call, std::stop_token stop)
 {
+    m_filledAt.reset();
     MWDeviceConfig& settings = DriverWithSettings<MWDeviceConfig>::SettingsOf(call.own);
     const std::optional<bool> isAcquiring = IsMWAcquiring(call.index);
     // A setup would stop a unit that is only slow to answer, and with it the recording on its card.
@@ -296,8 +301,10 @@ bool MWPoll::FetchMissed(const DriverCall& call, std::size_t group, const std::s
         return held.has_value();
     // The last delivery may have left a backlog. Scans that have their values keep them.
     // The one clock may have been put back, the other stands while the computer sleeps.
+    const double now = GetPerformanceSeconds();
     const double missed =
-        std::max(GetLocalTimeSeconds() - LastDeliveryTime(), GetPerformanceSeconds() - m_lastScan) + MostBacklog;
+        MostBacklog +
+        (m_filledAt ? now - *m_filledAt : std::max(GetLocalTimeSeconds() - LastDeliveryTime(), now - m_lastScan));
     // As in a poll, a slower group has one more.
     const std::int64_t count =
         CountScansInSpan(missed, scanned.interval, std::numeric_limits<int>::max() - 1) + (group > 0 ? 1 : 0);
@@ -323,6 +330,7 @@ bool MWPoll::FetchMissed(const DriverCall& call, std::size_t group, const std::s
 
 bool MWPoll::FillGap(const DriverCall& call, const std::stop_token& stop)
 {
+    const double start = GetPerformanceSeconds();
     m_slowRecords.Clear();
     const auto takeSlow = [this](MWBlockReader& reader) { return m_slowRecords.Add(reader); };
     if (m_groups.groups.size() > 1 && !FetchMissed(call, 1, stop, takeSlow))
@@ -356,7 +364,10 @@ bool MWPoll::FillGap(const DriverCall& call, const std::stop_token& stop)
         }
         return true;
     };
-    return FetchMissed(call, 0, stop, takeFast) && gap.Deliver(call.index, interval);
+    if (!FetchMissed(call, 0, stop, takeFast) || !gap.Deliver(call.index, interval))
+        return false;
+    m_filledAt = start;
+    return true;
 }
 
 void MWPoll::KeepAlive(const DriverCall& call)

@@ -66,7 +66,8 @@ private:
 
     bool m_wasRestarted = false;
     int m_failedFills = 0;
-    double m_lastScan = 0; ///< On the clock that nobody sets.
+    double m_lastScan = 0;            ///< On the clock that nobody sets.
+    std::optional<double> m_filledAt; ///< By the last recovery, on the same clock.
     double m_lastAccess = 0;
     std::atomic<bool> m_isSilent = false; ///< It left a keep-alive unanswered.
 };
