@@ -2,6 +2,7 @@
 
 #include "common/connector.h"
 #include "common/log/log.h"
+#include "common/time/clock.h"
 #include "drivers/dv2d/dv2d_driver.h"
 #include "engine/acquisition/engine/zel.h"
 #include "engine/devices/table/device_table.h"
@@ -97,6 +98,13 @@ private:
     FieldImage m_field;
 };
 
+/// Its last poll failed, and the next has lasted a whole interval. To wait for its time-out would cost others scans.
+bool IsSilent(const DeviceInterfaceData& input)
+{
+    return input.errorStart != 0 && input.engineRunMark != PollState::Ready &&
+           GetLocalTimeSeconds() - input.callStart >= input.sampleInterval;
+}
+
 } // namespace
 
 float CombinedFrames::InvalidFrom(PixelFormat format)
@@ -178,7 +186,7 @@ InputState StateOfInput(int device)
     // One that samples by itself does not do so for this scan. Projects take its newest values, too.
     const bool hasAnswered = state == PollState::Answered || state == PollState::Idle;
     if (!hasAnswered && input.autoRun.autoRunMode == AutoRunMode::Off)
-        return InputState::Waiting;
+        return IsSilent(input) ? InputState::Missing : InputState::Waiting;
     const DeviceStatus status = input.lastStatus;
     const bool hasValues = status != DEV_STATUS_ERROR && status != DEV_STATUS_NOT_AVAILABLE &&
                            status != DEV_STATUS_PENDING && !TheEngine().channelsUnknown[device];

@@ -273,6 +273,24 @@ TEST_F(FieldOfPoints, TakesTheNewestValuesOfInputsThatSampleByThemselves)
     engine.Stop(*recorder);
 }
 
+TEST_F(FieldOfPoints, ASilentInputCostsTheOtherDevicesScansOnlyOnce)
+{
+    AddDeviceChannels(*recorder, meter.Index());
+    Start(*recorder);
+    points.On(DEV_CMD_GET_DATA, [](const DriverCall& call) -> DriverAnswer {
+        return GetLocalTimeSeconds() - call.device.callStart < 2.9 ? DEV_STATUS_BUSY : DEV_STATUS_ERROR;
+    });
+    engine.Run(5);
+    meter.ForgetCommands();
+    engine.Run(10);
+    EXPECT_GE(meter.Count(DEV_CMD_GET_DATA), 10);
+    EXPECT_EQ(ZoneStatus(0), ValueStatus::NoData);
+    points.On(DEV_CMD_GET_DATA, {});
+    engine.Run(3);
+    EXPECT_EQ(ZoneStatus(0), ValueStatus::Valid);
+    engine.Stop(*recorder);
+}
+
 TEST_F(JoinedCameras, FillOneImageInAFileAndInAWindow)
 {
     const auto recorder = engine.MakeProject(field, "Joined");
