@@ -2,10 +2,12 @@
 
 #include "common/busy.h"
 #include "common/files/files.h"
+#include "common/files/lost_drives.h"
 #include "common/files/paths.h"
 #include "common/log/guarded.h"
 #include "common/painted_waits.h"
 #include "common/system/main_tick_rest.h"
+#include "common/system/program_folders.h"
 #include "common/system/program_state.h"
 #include "common/time/clock.h"
 #include "engine/project/file/file_names.h"
@@ -13,6 +15,7 @@
 #include "engine/project/model/project.h"
 #include "engine/project/model/state/auto_file_state.h"
 #include "engine/project/saving/save_manager.h"
+#include "engine/settings/messages/messages.h"
 #include "features/export/text_export.h"
 #include "features/export/texts.h"
 
@@ -131,8 +134,22 @@ void ExportQueue::QueueAwaited(const CProject* project)
 void ExportQueue::ServeExports()
 {
     QueueAwaited(nullptr);
-    if (Entry* entry = FirstOf(nullptr); entry && (entry->writer || entry->IsOnDisk() || entry->HasWaitedLong()))
+    Entry* const entry = FirstOf(nullptr);
+    if (!entry)
+        return;
+    if (entry->writer || ((entry->IsOnDisk() || entry->HasWaitedLong()) && ReachesFolder()))
         Work(*entry, std::chrono::steady_clock::now() + Slice);
+}
+
+/// A silent drive gets its files once it answers.
+bool ExportQueue::ReachesFolder()
+{
+    const QString folder = GetProgramFolders().exports;
+    const DriveAnswer answer = AskDriveOf(folder);
+    if (answer == DriveAnswer::None && !std::exchange(m_isSilenceReported, true))
+        AddDeviceMessage(MessageKind::DiskWriteError, folder);
+    m_isSilenceReported &= answer != DriveAnswer::Prompt;
+    return answer == DriveAnswer::Prompt;
 }
 
 void ExportQueue::FinishExports(const CProject& project)

@@ -36,6 +36,7 @@ private:
     void QueueAwaited(const CProject* project);
     /// Of any project when it is null. None while an export is at work further up the stack.
     Entry* FirstOf(const CProject* project);
+    bool ReachesFolder();
     void FinishAllOf(const CProject* project);
     void Work(Entry& entry, std::chrono::steady_clock::time_point deadline);
 
@@ -43,4 +44,5 @@ private:
     std::list<Entry> m_entries;
     std::vector<AwaitedExport> m_awaited;
     bool m_working = false;
+    bool m_isSilenceReported = false;
 };

@@ -15,12 +15,17 @@
 #include "features/export/limit_export.h"
 #include "features/export/text_export.h"
 #include "features/import/ascii_import.h"
+#include "platform/drive_calls.h"
 #include "support/file_size_limit.h"
+#include "support/logged_messages.h"
+#include "support/peers.h"
 #include "support/scripted_prompts.h"
 
 #include <QProcess>
 
 #include <gmock/gmock.h>
+
+#include <future>
 
 using testing::ElementsAre;
 
@@ -438,6 +443,31 @@ TEST_F(Export, AQueuedExportWaitsForTheDriveThatHasTheBeginningOfItsFile)
     project->saving.inAlternativeFolder = false;
     queue.ServeExports();
     EXPECT_EQ(AutomaticExports().size(), 1);
+}
+
+TEST_F(Export, AQueuedExportWaitsForASilentDriveWhichIsReportedOnce)
+{
+    ExportQueue queue;
+    Prepare();
+    Record(0, 3);
+    Flush();
+    QDir().mkpath(TestPath("Export"));
+    std::promise<void> answer;
+    platform::StandInForDrive(
+        TestPath("Export"), [answered = answer.get_future().share()] { answered.wait(); },
+        std::chrono::milliseconds(100));
+    queue.QueueExport(*project, {});
+    EXPECT_TRUE(Eventually([&] {
+        queue.ServeExports();
+        return !LoggedMessageKinds().empty();
+    }));
+    queue.ServeExports();
+    EXPECT_THAT(LoggedMessageKinds(), ElementsAre(MessageKind::DiskWriteError));
+    answer.set_value();
+    EXPECT_TRUE(Eventually([&] {
+        queue.ServeExports();
+        return !AutomaticExports().isEmpty();
+    }));
 }
 
 TEST_F(Export, LimitViolationsNameTheHighestLevel)
