@@ -100,10 +100,11 @@ void WaitForPendingSaves(CProject& project)
     });
     SaveManager& manager = TheSaveManager();
     const PaintedWaits waits;
-    if (isCopy || manager.WaitForProjectSaved(project, SaveWaitSeconds))
+    const double patience = AskDriveOf(project.files.path) == DriveAnswer::None ? 0 : SaveWaitSeconds;
+    if (isCopy || manager.WaitForProjectSaved(project, patience))
         return;
     manager.ResolveFailedSaves(project);
-    if (!manager.WaitForProjectSaved(project, SaveWaitSeconds))
+    if (!manager.WaitForProjectSaved(project, project.saving.inAlternativeFolder ? SaveWaitSeconds : patience))
         WriteLogLine(Format("Closed with unsaved data: %s", project.files.path.Get()));
 }
 

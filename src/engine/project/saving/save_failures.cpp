@@ -247,6 +247,9 @@ bool SaveWorker::ResolveFailedSaves(CProject& project)
         return true;
     }
     ReportProjectDataError(project);
+    // A silent drive takes everything once it answers, as long as the program runs and the project is open.
+    if (!m_shuttingDown && !IsAnswering(oldPlace))
+        return true;
     for (QueuedSave& request : m_queue)
         request.giveUp |= IsExpendableOf(project)(request);
     return true;

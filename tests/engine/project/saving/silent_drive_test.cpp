@@ -152,6 +152,8 @@ TEST_F(SilentDrive, ItsProjectsScansWaitForItWhenTheyHaveNoOtherPlace)
         QThread::msleep(10);
     }
     EXPECT_THAT(LoggedMessageKinds(), testing::Contains(MessageKind::ProjectDataWriteError));
+    EXPECT_TRUE(saver.ResolveFailedSaves(*project)) << "the measurement ends";
+    Attempt();
     server->GoOn();
     EXPECT_TRUE(Await(60s, [&] {
         Attempt();
