@@ -230,7 +230,7 @@ std::unique_ptr<FrameSource> DV2DDriver::OpenSource(const DriverCall& call, Came
         if (own.window)
             cameras = ShowCameras(own);
         else if (JoinImageFormats(own))
-            cameras = MeasureCameras(own);
+            cameras = MeasureCameras(call.index, own);
         else
             ServiceMessage(text::FieldConfigurationError);
         TellZones(call.index, own.image);

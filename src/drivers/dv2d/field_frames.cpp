@@ -41,7 +41,7 @@ public:
         std::vector<float> values;
         values.reserve(m_points.size());
         for (const auto& [device, channel] : m_points) {
-            const InputState state = StateOfInput(device);
+            const InputState state = StateOfInput(device, m_device);
             if (state == InputState::Waiting)
                 return DEV_STATUS_BUSY;
             if (state == InputState::NotMeasured)
@@ -99,10 +99,10 @@ private:
 };
 
 /// Its last poll failed, and the next has lasted a whole interval. To wait for its time-out would cost others scans.
-bool IsSilent(const DeviceInterfaceData& input)
+bool IsSilent(const DeviceInterfaceData& input, double interval)
 {
     return input.errorStart != 0 && input.engineRunMark != PollState::Ready &&
-           GetLocalTimeSeconds() - input.callStart >= input.sampleInterval;
+           GetLocalTimeSeconds() - input.callStart >= interval;
 }
 
 } // namespace
@@ -175,7 +175,7 @@ std::unique_ptr<FrameSource> MeasureField(int device, const DV2DSettings& settin
     return std::make_unique<FieldFrames>(device, settings);
 }
 
-InputState StateOfInput(int device)
+InputState StateOfInput(int device, int field)
 {
     if (!IsConfiguredDevice(device))
         return InputState::Missing;
@@ -186,7 +186,7 @@ InputState StateOfInput(int device)
     // One that samples by itself does not do so for this scan. Projects take its newest values, too.
     const bool hasAnswered = state == PollState::Answered || state == PollState::Idle;
     if (!hasAnswered && input.autoRun.autoRunMode == AutoRunMode::Off)
-        return IsSilent(input) ? InputState::Missing : InputState::Waiting;
+        return IsSilent(input, GetDevice(field).sampleInterval) ? InputState::Missing : InputState::Waiting;
     const DeviceStatus status = input.lastStatus;
     const bool hasValues = status != DEV_STATUS_ERROR && status != DEV_STATUS_NOT_AVAILABLE &&
                            status != DEV_STATUS_PENDING && !TheEngine().channelsUnknown[device];

@@ -49,4 +49,5 @@ enum class InputState {
     NotMeasured, ///< and the custom library does not accept that
 };
 
-InputState StateOfInput(int device);
+/// `field` is the device that combines it.
+InputState StateOfInput(int device, int field);

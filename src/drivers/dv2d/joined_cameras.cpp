@@ -88,12 +88,12 @@ private:
 
 class MeasuredCameras final : public CombinedFrames {
 public:
-    explicit MeasuredCameras(const DV2DSettings& settings) : m_tiles(settings) {}
+    MeasuredCameras(int device, const DV2DSettings& settings) : m_device(device), m_tiles(settings) {}
 
     DeviceStatus Take(std::span<std::byte> frame) override
     {
         for (const Tiles::Tile& tile : m_tiles.All()) {
-            const InputState state = StateOfInput(tile.device);
+            const InputState state = StateOfInput(tile.device, m_device);
             if (state == InputState::Waiting)
                 return DEV_STATUS_BUSY;
             if (state == InputState::NotMeasured)
@@ -101,7 +101,7 @@ public:
         }
         m_hasGaps = false;
         for (const Tiles::Tile& tile : m_tiles.All()) {
-            if (StateOfInput(tile.device) == InputState::Delivered && m_tiles.Copy(tile, frame))
+            if (StateOfInput(tile.device, m_device) == InputState::Delivered && m_tiles.Copy(tile, frame))
                 continue;
             m_tiles.Blank(tile, frame);
             m_hasGaps = true;
@@ -112,6 +112,7 @@ public:
     bool HasGaps() const override { return m_hasGaps; }
 
 private:
+    const int m_device;
     const Tiles m_tiles;
     bool m_hasGaps = false;
 };
@@ -203,9 +204,9 @@ bool JoinImageFormats(DV2DSettings& settings)
     return image.FrameSize() > 0;
 }
 
-std::unique_ptr<FrameSource> MeasureCameras(const DV2DSettings& settings)
+std::unique_ptr<FrameSource> MeasureCameras(int device, const DV2DSettings& settings)
 {
-    return std::make_unique<MeasuredCameras>(settings);
+    return std::make_unique<MeasuredCameras>(device, settings);
 }
 
 std::unique_ptr<FrameSource> ShowCameras(DV2DSettings& settings)

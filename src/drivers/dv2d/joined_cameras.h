@@ -7,7 +7,7 @@
 bool JoinImageFormats(DV2DSettings& settings);
 
 /// The newest images of cameras that are being measured, side by side.
-std::unique_ptr<FrameSource> MeasureCameras(const DV2DSettings& settings);
+std::unique_ptr<FrameSource> MeasureCameras(int device, const DV2DSettings& settings);
 /// The images of the cameras for a window, which opens them for itself, and joins their formats. Null when one of them
 /// does not answer. GUI thread.
 std::unique_ptr<FrameSource> ShowCameras(DV2DSettings& settings);
