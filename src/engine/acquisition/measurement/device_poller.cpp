@@ -238,7 +238,7 @@ DevicePoller::Outcome DevicePoller::Advance(int index, DeviceInterfaceData& devi
 
     device.pingCount = device.retryCount = device.secondRetryCount = 0;
     m_isLeftBehind[index] = false;
-    m_pollStarts[index] = GetPerformanceSeconds();
+    m_expectedSince[index] = GetPerformanceSeconds();
     if (device.autoRun.openOnDemand == 0) {
         StartCall(index, device);
         return Call(index, device);
@@ -367,16 +367,20 @@ void DevicePoller::ReleaseIdleDevices(const RunningProjectList& projects)
     }
 }
 
-void DevicePoller::ShareKeptDevice(int index)
+void DevicePoller::ExpectAnswer(int index)
 {
+    DeviceInterfaceData& device = GetDevice(index);
     PollState idle = PollState::Idle;
     if (std::exchange(m_keptForFile[index], false))
-        GetDevice(index).engineRunMark.compare_exchange_strong(idle, PollState::Ready);
+        device.engineRunMark.compare_exchange_strong(idle, PollState::Ready);
+    // Somebody else may have it for a moment.
+    if (device.engineRunMark == PollState::Ready)
+        m_expectedSince[index] = GetPerformanceSeconds();
 }
 
 bool DevicePoller::HasHadItsTime(int index, double interval) const
 {
-    return m_isFailing[index] && GetPerformanceSeconds() - m_pollStarts[index] >= interval;
+    return m_isFailing[index] && GetPerformanceSeconds() - m_expectedSince[index] >= interval;
 }
 
 void DevicePoller::LeaveBehind(int index)

@@ -27,10 +27,10 @@ public:
     void ReleaseIdleDevices(const RunningProjectList& projects);
     /// Whether only scans that wait for a file still need the device's answer. That can take for ever.
     bool IsKeptForFile(int index) const { return m_keptForFile[index]; }
-    /// Polls such a device again, for a scan that begins now. The others get that answer, too.
-    void ShareKeptDevice(int index);
-    /// Whether the last poll of the device failed, and the next has lasted a whole interval. Its answer may take until
-    /// the time-out.
+    /// A scan begins. It polls a device that is kept for a file again, and the others get that answer, too.
+    void ExpectAnswer(int index);
+    /// Whether the last poll of the device failed, and the next answer is a whole interval late. It may take until the
+    /// time-out.
     bool HasHadItsTime(int index, double interval) const;
     /// A scan ends without the device's answer. That comes too late for it, and is too old for the next one.
     void LeaveBehind(int index);
@@ -61,8 +61,8 @@ private:
     std::array<bool, MaxDevices> m_due{};
     std::array<bool, MaxDevices> m_keptForFile{};
     std::array<bool, MaxDevices> m_isFailing{};
-    std::array<bool, MaxDevices> m_isLeftBehind{}; ///< By a scan that the poll under way was for.
-    std::array<double, MaxDevices> m_pollStarts{}; ///< On the clock that nobody sets.
+    std::array<bool, MaxDevices> m_isLeftBehind{};    ///< By a scan that the poll under way was for.
+    std::array<double, MaxDevices> m_expectedSince{}; ///< On the clock that nobody sets.
     std::array<double, MaxDevices> m_catchUpSpans{};
     std::array<CallSteps, MaxDevices> m_steps;
     /// Since a failure, whatever the device has answered meanwhile, and at first, for one from before the start.

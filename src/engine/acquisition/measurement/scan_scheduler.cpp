@@ -261,7 +261,7 @@ void BeginScan(CProject& project, const DueScan& due, TimeValue clock, double pe
     for (ScanDeviceEntry& entry : project.scanDevices) {
         entry.dataReceived = false;
         if (IsPolled(entry))
-            poller.ShareKeptDevice(entry.deviceIndex);
+            poller.ExpectAnswer(entry.deviceIndex);
     }
     project.run.requests.Clear(ScanRequest::ScanNow);
     project.run.state.Set(RunState::ScanInProgress);

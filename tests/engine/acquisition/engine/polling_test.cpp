@@ -110,21 +110,31 @@ TEST_F(Polling, ADeviceThatFallsSilentCostsTheOthersScansOnlyOnceAndComesBackWit
     EXPECT_FLOAT_EQ(blocks[12].values[2]->value, 3);
 }
 
-TEST_F(Polling, ADeviceThatFailsOnceLosesNoFurtherValueAlsoWhenItIsSlowOrTheNextScanIsLate)
+TEST_F(Polling, ADeviceThatFailsOnceLosesNoFurtherValue)
 {
     ScriptedDevice& other = engine.devices.AddScripted();
     AddDeviceChannels(*project, other.Index());
     struct Seconds {
         double answer, failure;
+        double output = 0; ///< Written behind the failure.
     };
     int missed = 0;
-    for (const Seconds& takes : {Seconds{0, 0.75}, Seconds{0, 3.75}, Seconds{0.75, 0.75}, Seconds{0.75, 3.75}}) {
-        SCOPED_TRACE(testing::Message() << takes.answer << ' ' << takes.failure);
+    for (const Seconds& takes :
+         {Seconds{0, 0.75}, Seconds{0, 3.75}, Seconds{0.75, 0.75}, Seconds{0.75, 3.75}, Seconds{0, 0.75, 0.5}}) {
+        SCOPED_TRACE(testing::Message() << takes.answer << ' ' << takes.failure << ' ' << takes.output);
         bool fails = false;
         other.On(DEV_CMD_GET_DATA, [&](const DriverCall& call) -> DriverAnswer {
             if (GetLocalTimeSeconds() - call.device.callStart < (fails ? takes.failure : takes.answer))
                 return DEV_STATUS_BUSY;
-            return std::exchange(fails, false) ? DriverAnswer(DEV_STATUS_ERROR) : NotHandled;
+            if (!std::exchange(fails, false))
+                return NotHandled;
+            if (takes.output > 0)
+                other.Record().measurementHold = OutputState::Waiting;
+            return DEV_STATUS_ERROR;
+        });
+        other.On(DEV_CMD_WRITE_OUTPUTS, [&](const DriverCall& call) -> DriverAnswer {
+            const bool isWriting = GetLocalTimeSeconds() - call.device.outputWriteStart < takes.output;
+            return isWriting ? DriverAnswer(DEV_STATUS_NOT_AVAILABLE) : NotHandled;
         });
         Start();
         engine.Run(2);
