@@ -165,6 +165,29 @@ TEST_F(Core, AProjectOnASilentDriveIsGivenUpAndStaysAmongTheRecentFiles)
     answer.set_value();
 }
 
+TEST_F(Core, NobodyElseWaitsWhileAServiceOpensAndStopsProjectsOnASilentDrive)
+{
+    const QString path = CopyOfProject("Far.pro");
+    SetServiceMode(true);
+    const auto desktop = qScopeGuard([] { SetServiceMode(false); });
+    std::promise<void> answer;
+    platform::StandInForDrive(
+        program.example.folder, [answered = answer.get_future().share()] { answered.wait(); },
+        std::chrono::milliseconds(1500));
+    qint64 longestPause = 0;
+    QElapsedTimer sinceLast;
+    sinceLast.start();
+    QTimer others;
+    QObject::connect(&others, &QTimer::timeout, [&] { longestPause = std::max(longestPause, sinceLast.restart()); });
+    others.start(10);
+    PostCommand({.code = MF_CMD_OPEN_PROJECT, .text1 = path});
+    Run({.code = MF_CMD_REMOTE_STOP, .projectGuid = project.settings.guid});
+    EXPECT_FALSE(project.IsMeasuring());
+    EXPECT_EQ(CollectedMessages(), "The drive does not answer:\n" + path);
+    EXPECT_LT(longestPause, 1000);
+    answer.set_value();
+}
+
 TEST_F(Core, QueuedCommandsStopStartCloseAndOpenAndPassOverAProjectThatIsGone)
 {
     ScriptedPrompts user;

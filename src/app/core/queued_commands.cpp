@@ -5,12 +5,14 @@
 #include "app/core/main_window.h"
 #include "common/brief_notes.h"
 #include "common/connector.h"
+#include "common/files/lost_drives.h"
 #include "common/format.h"
 #include "common/log/guarded.h"
 #include "common/log/log.h"
 #include "common/log/service_message.h"
 #include "common/strings/stored_text.h"
 #include "common/system/gui_call.h"
+#include "common/system/program_state.h"
 #include "common/time/clock.h"
 #include "engine/acquisition/engine/zel.h"
 #include "engine/acquisition/manager/da_manager.h"
@@ -38,7 +40,7 @@
 namespace {
 
 constexpr double DeviceReloadRetrySeconds = 5;
-constexpr double ClosingRetrySeconds = 0.2;
+constexpr double OpeningRetrySeconds = 0.2;
 
 void OpenProjectFile(const MainFrameCommandInfo& command)
 {
@@ -167,8 +169,9 @@ CommandOutcome RunProgramCommand(MainFrameCommandInfo& command)
 {
     switch (command.code) {
     case MF_CMD_OPEN_PROJECT:
-        if (IsStillClosing(command.text1)) {
-            command.dueTime = GetLocalTimeSeconds() + ClosingRetrySeconds;
+        // In a service, nobody else waits until a silent drive is given up.
+        if (IsStillClosing(command.text1) || (IsServiceMode() && AskDriveOf(command.text1) == DriveAnswer::Late)) {
+            command.dueTime = GetLocalTimeSeconds() + OpeningRetrySeconds;
             return CommandOutcome::Retry;
         }
         OpenProjectFile(command);
