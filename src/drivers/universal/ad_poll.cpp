@@ -115,7 +115,7 @@ DeviceStatus ADPoll::StartScan()
     if (m_device.autoRun.autoRunMode == AutoRunMode::Off)
         m_device.dataReady = false;
     if (selected != OpenResult::Ok)
-        return FailAndRecover();
+        return HasStartPageEnded() ? BeginLines() : FailAndRecover();
     if (m_isRestartDue && !m_startCommand.text.isEmpty())
         SendStartCommand();
     return m_restartEnd.hasExpired() ? BeginLines() : Enter(Phase::Restart);
@@ -137,11 +137,18 @@ void ADPoll::NoteStartCommand()
     m_restartEnd.setRemainingTime(Port::ToLimit(seconds));
 }
 
+/// A web server may hang up behind its reply, and would do so each time.
+bool ADPoll::HasStartPageEnded() const
+{
+    return m_startCommand.IsHttp() && !m_restartEnd.hasExpired() && !m_link.IsConnected();
+}
+
 /// The reply must not pass for a reading.
 DeviceStatus ADPoll::AwaitRestart()
 {
+    if (HasStartPageEnded())
+        return BeginLines();
     if (!m_link.IsConnected()) {
-        // A web server hangs up behind its reply, and would do so each time.
         const DeviceStatus status = FailAndRecover();
         m_isRestartDue = false;
         return status;
@@ -155,6 +162,8 @@ DeviceStatus ADPoll::BeginLines()
 {
     m_link.DiscardInput();
     m_scan = {};
+    m_scan.hasServerEnded = HasStartPageEnded();
+    m_restartEnd.setRemainingTime(0);
     m_reply.resize(0);
     SetAllChannels(ValueStatus::Error);
     return RunLines();

@@ -65,6 +65,7 @@ private:
     DeviceStatus StartScan();
     DeviceStatus BeginLines();
     void SendStartCommand();
+    bool HasStartPageEnded() const;
     DeviceStatus AwaitRestart();
     DeviceStatus RunLines();
     DeviceStatus StartReceiving(const Line& line);

@@ -278,6 +278,20 @@ TEST_P(UniversalOverHttp, RecordsAndResumesAfterTheServerWasAway)
                 ElementsAre(ElementsAre(1.5, -2.5, 42), ElementsAre(NoData, NoData, 42), ElementsAre(7, -2.5, 42)));
 }
 
+TEST_P(UniversalOverHttp, MeasuresBehindAStartCommandThatEndsTheConnection)
+{
+    const int port = StartWebServer(0, GetParam(), "1.5");
+    UseTcp(port);
+    settings.prepareCommand = {.text = "/start", .endMode = ADEndMode::HttpGet};
+    SetLines({{.type = Send, .text = "/values", .endMode = ADEndMode::HttpGet}, JsonSeries});
+    StartRecording();
+    RecordValue(1.5);
+    web.reset();
+    RecordGap();
+    StartWebServer(port, GetParam(), "7");
+    RecordValue(7);
+}
+
 TEST_P(UniversalOverHttp, ReadsSeveralPagesInAScan)
 {
     UseTcp(StartWebServer(0, GetParam(), "1.5"));
