@@ -1,6 +1,7 @@
 #include "drivers/kit/late_reply_guard.h"
 
 #include "common/time/clock.h"
+#include "engine/acquisition/engine/device_control.h"
 #include "engine/devices/connection/network_links.h"
 #include "engine/devices/ports/xnet.h"
 
@@ -21,8 +22,7 @@ constexpr double LongestCheck = 5;
 /// After a long silence it is not worth more failed attempts.
 constexpr int MostOwed = 2;
 /// Buffers are small.
-constexpr int MostKept = 100;
-constexpr double LongestDraining = 60;
+constexpr int MostKept = 1000;
 /// A network that loses replies makes one by chance.
 constexpr int MostUselessConnections = 2;
 /// An instrument that talks by itself never falls quiet. In real time, so that no wait depends on the program clock.
@@ -42,6 +42,15 @@ std::shared_ptr<XNet> ConnectionOfItsOwn(int deviceIndex)
     return link;
 }
 
+bool IsPortShared(int deviceIndex)
+{
+    for (int other = 0; other < DeviceCount(); ++other) {
+        if (other != deviceIndex && GetDevice(other).inUse && ShareInterface(deviceIndex, other))
+            return true;
+    }
+    return false;
+}
+
 } // namespace
 
 double LateReplyGuard::ExtraTime(const DeviceSettings& device)
@@ -50,8 +59,9 @@ double LateReplyGuard::ExtraTime(const DeviceSettings& device)
     return device.interfaceType == InterfaceType::GPIB ? 0 : std::min<double>(device.timeout, LongestLateness);
 }
 
-void LateReplyGuard::NoteTimeOut(const DeviceSettings& device, bool replyHasBegun)
+void LateReplyGuard::NoteTimeOut(int deviceIndex, bool replyHasBegun)
 {
+    const DeviceInterfaceData& device = GetDevice(deviceIndex);
     const bool onBus = device.interfaceType == InterfaceType::GPIB;
     m_lateness = ExtraTime(device);
     const bool onNetwork = device.interfaceType == InterfaceType::ETHERNET;
@@ -60,6 +70,8 @@ void LateReplyGuard::NoteTimeOut(const DeviceSettings& device, bool replyHasBegu
         m_owed = std::min(m_owed + 1, MostOwed);
         m_unanswered = std::min(m_unanswered + 1, MostKept);
     }
+    m_timeout = device.timeout;
+    m_canMixUp = m_canMixUp || IsPortShared(deviceIndex);
     const double spacing = device.timeout + 2 * m_lateness;
     m_networkLateness = onNetwork && spacing < LongestNetworkDelay ? spacing : 0;
     BeginQuietPeriod(replyHasBegun ? PauseAfterReply : 0);
@@ -75,25 +87,39 @@ bool LateReplyGuard::HasSettled(int discardedBytes)
     const double now = GetPerformanceSeconds();
     if (discardedBytes > 0)
         m_quietUntil = std::max(m_quietUntil, now + m_pause);
-    return now >= m_quietUntil || m_giveUp.hasExpired();
+    if (now >= m_quietUntil) {
+        if (!IsReplyOwed())
+            m_unanswered = 0;
+        return true;
+    }
+    if (!m_giveUp.hasExpired())
+        return false;
+    // It still answers, so the next reply may be an old one as well.
+    if (IsAfterLongSilence()) {
+        m_owed = MostOwed;
+        m_unanswered -= 1 + static_cast<int>(LongestSettling.count() / m_pause);
+    }
+    return true;
 }
 
 void LateReplyGuard::NoteReply(double seconds)
 {
+    m_canMixUp = true;
     const bool isNetworkSlow = seconds > PromptReply && m_networkLateness > m_lateness;
     BeginCheck(std::max(isNetworkSlow ? m_networkLateness : m_lateness, LongestAnswer()));
 }
 
-/// The true answer of a slow instrument takes its time, too.
+/// The true answer of a slow instrument takes its time, too. Before the first one, that may be the whole time-out.
 double LateReplyGuard::LongestAnswer() const
 {
     constexpr double Margin = 1.5;
-    return std::min(Margin * m_longestTime, LongestCheck);
+    const bool isKnown = m_longestTime > 0 || !IsAfterLongSilence();
+    return std::min(isKnown ? Margin * m_longestTime : m_timeout, LongestCheck);
 }
 
 bool LateReplyGuard::IsAfterLongSilence() const
 {
-    return m_unanswered > MostOwed;
+    return m_canMixUp && m_unanswered > MostOwed;
 }
 
 void LateReplyGuard::BeginCheck(double seconds)
@@ -115,19 +141,20 @@ LateReplyGuard::Verdict LateReplyGuard::CheckReply(int discardedBytes)
     // Two have come: the one of now, or another that was missing, and one that was.
     m_owed = discardedBytes > 0 ? std::max(m_owed - 1, 0) : 0;
     BeginQuietPeriod(m_lateness);
-    if (discardedBytes > 0 && IsAfterLongSilence())
+    if (discardedBytes == 0)
+        m_unanswered = 0;
+    else if (IsAfterLongSilence())
         BeginDraining();
-    m_unanswered = 0;
     return discardedBytes > 0 ? Verdict::Doubled : Verdict::Alone;
 }
 
-/// The instrument stood still, or a line with flow control has held the requests back. Now it answers them all.
+/// The instrument stood still, or a line with flow control has held the requests back. Now it answers them all. In
+/// pieces, since a poll must end.
 void LateReplyGuard::BeginDraining()
 {
     m_pause = std::max(PauseAfterReply, LongestAnswer());
     m_quietUntil = std::max(m_quietUntil, GetPerformanceSeconds() + m_pause);
-    const double longest = std::min(m_unanswered * m_pause, LongestDraining);
-    m_giveUp.setRemainingTime(std::max(LongestSettling, std::chrono::seconds(std::lround(std::ceil(longest)))));
+    m_giveUp.setRemainingTime(LongestSettling + std::chrono::seconds(std::lround(std::ceil(m_pause))));
 }
 
 bool LateReplyGuard::EndConnection(int deviceIndex)

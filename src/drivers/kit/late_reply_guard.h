@@ -8,8 +8,9 @@
 /// carry no number. The line must fall quiet before the next request; and if the missing reply has not come by then,
 /// the next reply counts only when no second one follows it. Should that be late as well, each reply from then on is
 /// the one to the question before, which shows behind the last of the scan. After a long silence all its requests may
-/// be answered, one after another. It never waits: the caller discards its input at each step and says how much there
-/// was. One thread.
+/// be answered, one after another; that matters where the answer to one could pass for that to another, while an
+/// instrument that is asked a single thing, or talks by itself, gives readings of now. It never waits: the caller
+/// discards its input at each step and says how much there was. One thread.
 class LateReplyGuard {
 public:
     enum class Verdict {
@@ -22,7 +23,7 @@ public:
     /// meanwhile is still the answer.
     static double ExtraTime(const DeviceSettings& device);
     /// Both are followed by `HasSettled` until that is true.
-    void NoteTimeOut(const DeviceSettings& device, bool replyHasBegun);
+    void NoteTimeOut(int deviceIndex, bool replyHasBegun);
     void NoteBadReply();
     bool HasSettled(int discardedBytes);
 
@@ -57,7 +58,9 @@ private:
     double LongestAnswer() const;
 
     int m_owed = 0;               ///< How many replies may still come.
-    int m_unanswered = 0;         ///< Requests since the last reply.
+    int m_unanswered = 0;         ///< Requests whose replies may still come.
+    bool m_canMixUp = false;      ///< Several different requests go to the instrument, or over its port.
+    double m_timeout = 0;         ///< The device's, in seconds.
     double m_pause = 0;           ///< The line is quiet when nothing has come for so long, in seconds.
     bool m_mayBeBehind = false;   ///< No second reply has followed one that may have been late.
     double m_networkLateness = 0; ///< How far apart two late replies come from a slow network, in seconds.

@@ -131,7 +131,7 @@ DeviceStatus SteppedPoll::StartScan(const DriverCall& call)
         return AwaitJob(call);
     m_jobSeenSince.reset();
     if (m_setupWatch.TakeSilence() && !m_rules.numberedReplies)
-        m_lateReplies.NoteTimeOut(call.device, false);
+        m_lateReplies.NoteTimeOut(call.index, false);
     if (IsDevicePortBusy(call.index))
         return DEV_STATUS_BUSY;
     if (!m_rules.connectionPerRequest) {
@@ -408,7 +408,7 @@ DeviceStatus SteppedPoll::CheckTimeOut(const DriverCall& call, QByteArrayView re
     if (!received.isEmpty())
         ReplyBrokeOff(call, received);
     if (canMixUpReplies)
-        m_lateReplies.NoteTimeOut(call.device, !received.isEmpty());
+        m_lateReplies.NoteTimeOut(call.index, !received.isEmpty());
     if (connected && m_request.canGoUnanswered) {
         m_reply = TakeReplyAside(call, {});
         return Enter(call, Phase::SettleAndProceed);

@@ -321,7 +321,7 @@ DeviceStatus ADPoll::CheckTimeOut(bool receivedSome)
         SecondsSince(m_scan.requestTime) <= m_device.timeout + LateReplyGuard::ExtraTime(m_device))
         return DEV_STATUS_BUSY;
     m_scan.brokeOff = receivedSome;
-    m_lateReplies.NoteTimeOut(m_device, receivedSome);
+    m_lateReplies.NoteTimeOut(m_link.Index(), receivedSome);
     Enter(Phase::Settle);
     return Settle();
 }

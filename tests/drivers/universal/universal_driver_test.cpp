@@ -627,9 +627,37 @@ TEST_F(Universal, AnswersToTheQuestionsOfALongSilenceAreNoReadings)
     run(5, true);
     EXPECT_GT(scans, 5);
     run(40, false);
+    // It stands still again before it has answered them all.
+    run(3, true);
+    run(2, false);
     scans = 0;
     run(30, true);
     EXPECT_GT(scans, 5);
+}
+
+TEST_F(Universal, AnInstrumentThatTalksByItselfIsHeardAtOnceAfterALongSilence)
+{
+    PtyPeer& line = UsePty();
+    device.timeout = 1;
+    SetLines({{Receive}, Value("V", "0", 1)});
+    Prepare();
+    int scans = 0;
+    const auto run = [&](int seconds, bool talks) {
+        for (int step = 0; step < 50 * seconds; ++step) {
+            engine.clock.Advance(0.02);
+            if (talks && step % 40 == 0)
+                line.Write("1\n");
+            const DeviceStatus status = SendDeviceCommand(DEV_CMD_GET_DATA, index);
+            if (status != DEV_STATUS_BUSY)
+                device.pollStep = 0;
+            scans += status == DEV_STATUS_DONE;
+        }
+    };
+    run(10, true);
+    run(60, false);
+    scans = 0;
+    run(5, true);
+    EXPECT_GT(scans, 2);
 }
 
 TEST_F(Universal, ALateAnswerToTheStartCommandSwapsNoChannels)

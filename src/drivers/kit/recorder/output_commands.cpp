@@ -71,7 +71,7 @@ OutputProgress OutputCommandWriter::AwaitAnswer(const DriverCall& call, DeviceOu
         ReleasePort(call, job);
     } else if (!IsNetDeviceConnected(call.index) ||
                GetPerformanceSeconds() - m_sendTime > AnswerTimeout(call) + LateReplyGuard::ExtraTime(call.device)) {
-        m_lateReplies.NoteTimeOut(call.device, !received.isEmpty());
+        m_lateReplies.NoteTimeOut(call.index, !received.isEmpty());
         m_settling = true;
     }
     return OutputProgress::Running;
