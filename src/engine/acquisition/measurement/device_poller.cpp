@@ -174,7 +174,7 @@ void DevicePoller::MarkDueDevices(const RunningProjectList& projects, TimeValue 
             m_due[index] = false;
         }
         if (!device.inUse || device.suspendAtStart != SuspendMode::Running)
-            m_isFailing[index] = false;
+            m_failures[index] = 0;
         if (!m_due[index] && device.inUse && device.suspendAtStart == SuspendMode::Running &&
             IsDueByItself(device, clock)) {
             m_due[index] = true;
@@ -209,7 +209,7 @@ void DevicePoller::ServeDevice(int index, DeviceInterfaceData& device)
     if (outcome == Outcome::Failed) {
         NoteFailure(index, device);
         m_mayHaveGap[index] = true;
-        m_isFailing[index] = !AnswersWithNews(device);
+        m_failures[index] = AnswersWithNews(device) ? 0 : m_failures[index] + 1;
         Connected<FileImport>().RecordDeviceFailure(index);
     }
     if (const int code = std::exchange(device.messageCode, 0); code != 0)
@@ -313,7 +313,7 @@ DevicePoller::Outcome DevicePoller::Call(int index, DeviceInterfaceData& device)
     case DEV_STATUS_DONE:
         if (std::exchange(m_mayHaveGap[index], false))
             Connected<FileImport>().RecordDeviceRecovery(index);
-        m_isFailing[index] = false;
+        m_failures[index] = 0;
         NoteData(index, device);
         return Outcome::Data;
     case DEV_STATUS_ERROR:
@@ -378,9 +378,10 @@ void DevicePoller::ExpectAnswer(int index)
         m_expectedSince[index] = GetPerformanceSeconds();
 }
 
-bool DevicePoller::HasHadItsTime(int index, double interval) const
+bool DevicePoller::HasHadItsTime(int index, double afterOneFailure, double afterMore) const
 {
-    return m_isFailing[index] && GetPerformanceSeconds() - m_expectedSince[index] >= interval;
+    const double time = m_failures[index] > 1 ? afterMore : afterOneFailure;
+    return m_failures[index] > 0 && GetPerformanceSeconds() - m_expectedSince[index] >= time;
 }
 
 void DevicePoller::LeaveBehind(int index)

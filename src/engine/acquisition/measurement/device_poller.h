@@ -29,9 +29,9 @@ public:
     bool IsKeptForFile(int index) const { return m_keptForFile[index]; }
     /// A scan begins. It polls a device that is kept for a file again, and the others get that answer, too.
     void ExpectAnswer(int index);
-    /// Whether the last poll of the device failed, and the next answer is a whole interval late. It may take until the
-    /// time-out.
-    bool HasHadItsTime(int index, double interval) const;
+    /// Whether the last poll of the device failed, and it was asked again so many seconds ago. Its answer may take
+    /// until the time-out.
+    bool HasHadItsTime(int index, double afterOneFailure, double afterMore) const;
     /// A scan ends without the device's answer. That comes too late for it, and is too old for the next one.
     void LeaveBehind(int index);
 
@@ -60,7 +60,7 @@ private:
 
     std::array<bool, MaxDevices> m_due{};
     std::array<bool, MaxDevices> m_keptForFile{};
-    std::array<bool, MaxDevices> m_isFailing{};
+    std::array<int, MaxDevices> m_failures{};         ///< In a row.
     std::array<bool, MaxDevices> m_isLeftBehind{};    ///< By a scan that the poll under way was for.
     std::array<double, MaxDevices> m_expectedSince{}; ///< On the clock that nobody sets.
     std::array<double, MaxDevices> m_catchUpSpans{};

@@ -288,10 +288,16 @@ bool GoesOnWithoutSilentDevices(const CProject& project, DevicePoller& poller)
 {
     if (project.run.schedule.triggerDeviceIndex >= 0)
         return false;
+    // A faster project that scans one of the others waits for this scan, too.
+    constexpr double ShareBesideFasterProject = 0.1;
     const double interval = ScanPeriod(project);
+    const bool holdsUpOthers = std::ranges::any_of(project.scanDevices, [interval](const ScanDeviceEntry& entry) {
+        return IsPolled(entry) && GetDevice(entry.deviceIndex).sampleInterval < interval;
+    });
+    const double shortened = holdsUpOthers ? interval * ShareBesideFasterProject : interval;
     bool hasAnswer = false;
     for (const ScanDeviceEntry& entry : project.scanDevices) {
-        if (!HasFinished(entry) && !poller.HasHadItsTime(entry.deviceIndex, interval))
+        if (!HasFinished(entry) && !poller.HasHadItsTime(entry.deviceIndex, interval, shortened))
             return false;
         hasAnswer |= IsPolled(entry) && HasFinished(entry);
     }

@@ -146,6 +146,23 @@ TEST_F(Polling, ADeviceThatFailsOnceLosesNoFurtherValue)
     }
 }
 
+TEST_F(Polling, ASilentDeviceHardlyKeepsAFasterProjectFromTheOthers)
+{
+    ScriptedDevice& silent = engine.devices.AddScripted();
+    silent.On(DEV_CMD_GET_DATA, [](const DriverCall& call) -> DriverAnswer {
+        return GetLocalTimeSeconds() - call.device.callStart < 0.9 ? DEV_STATUS_BUSY : DEV_STATUS_ERROR;
+    });
+    AddDeviceChannels(*project, silent.Index());
+    const auto fast = engine.MakeProject(meter.Index(), "Fast");
+    SetScanInterval(*fast, 0.1);
+    Start();
+    ASSERT_EQ(engine.Start(*fast), StartResult::Started);
+    engine.Run(5, 0.02);
+    meter.ForgetCommands();
+    engine.Run(10, 0.02);
+    EXPECT_GE(meter.Count(DEV_CMD_GET_DATA), 80);
+}
+
 TEST_F(Polling, AProjectStopsAndStartsAgainThoughItsDeviceHangs)
 {
     Start();
