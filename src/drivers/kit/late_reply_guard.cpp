@@ -7,6 +7,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <map>
 
 namespace {
 
@@ -27,6 +28,8 @@ constexpr int MostKept = 1000;
 constexpr int MostUselessConnections = 2;
 /// An instrument that talks by itself never falls quiet. In real time, so that no wait depends on the program clock.
 constexpr std::chrono::seconds LongestSettling{1};
+/// Nothing keeps requests for longer than that behind the end of a measurement.
+constexpr double LongestDebt = SecondsPerDay;
 
 /// Null unless the device is its only user.
 std::shared_ptr<XNet> ConnectionOfItsOwn(int deviceIndex)
@@ -57,6 +60,44 @@ double LateReplyGuard::ExtraTime(const DeviceSettings& device)
 {
     // On the bus a reply is fetched, and the next query cancels one that was not.
     return device.interfaceType == InterfaceType::GPIB ? 0 : std::min<double>(device.timeout, LongestLateness);
+}
+
+LateReplyGuard::Debt& LateReplyGuard::DebtOf(int deviceIndex)
+{
+    using DeviceAndPort = std::tuple<DeviceType, int, InterfaceType, int, QString>;
+    static std::map<DeviceAndPort, Debt> debts;
+    const DeviceSettings& device = GetDevice(deviceIndex);
+    return debts[{device.type, device.specifier, device.interfaceType, device.address, device.netAddress}];
+}
+
+void LateReplyGuard::BeginScan(int deviceIndex, bool mayAskSeveral)
+{
+    // Nothing is late there: see `ExtraTime`.
+    if (GetDevice(deviceIndex).interfaceType == InterfaceType::GPIB)
+        return;
+    if (!m_debt) {
+        m_debt = &DebtOf(deviceIndex);
+        const bool isOpen = m_debt->unanswered > 0 && GetPerformanceSeconds() - m_debt->time < LongestDebt;
+        if (isOpen && (mayAskSeveral || IsPortShared(deviceIndex)))
+            TakeOver(*m_debt, deviceIndex);
+    }
+    *m_debt = {std::max(m_unanswered, 0) + 1, m_longestTime, GetPerformanceSeconds()};
+}
+
+void LateReplyGuard::EndScan()
+{
+    if (m_debt)
+        *m_debt = {IsReplyOwed() ? std::max(m_unanswered, 1) : 0, m_longestTime, GetPerformanceSeconds()};
+}
+
+void LateReplyGuard::TakeOver(const Debt& debt, int deviceIndex)
+{
+    NoteTimeOut(deviceIndex, false);
+    m_networkLateness = 0;
+    m_owed = MostOwed;
+    // The start of this measurement may have asked in vain, too.
+    m_unanswered = debt.unanswered + MostOwed;
+    m_longestTime = m_meanTime = debt.longestTime;
 }
 
 void LateReplyGuard::NoteTimeOut(int deviceIndex, bool replyHasBegun)

@@ -10,7 +10,8 @@
 /// the one to the question before, which shows behind the last of the scan. After a long silence all its requests may
 /// be answered, one after another; that matters where the answer to one could pass for that to another, while an
 /// instrument that is asked a single thing, or talks by itself, gives readings of now. It never waits: the caller
-/// discards its input at each step and says how much there was. One thread.
+/// discards its input at each step and says how much there was. What a measurement has asked in vain may still be
+/// answered during the next one of the same device on the same port, which knows of it. Measurement thread.
 class LateReplyGuard {
 public:
     enum class Verdict {
@@ -22,6 +23,11 @@ public:
     /// To be added to the time-out. The line must be quiet for so long before the next request, and a reply that comes
     /// meanwhile is still the answer.
     static double ExtraTime(const DeviceSettings& device);
+    /// Before the first request of a scan, and of each retry. The first time, it recalls what the last measurement has
+    /// asked in vain, where that matters: if several different requests may go to the instrument, or over its port.
+    void BeginScan(int deviceIndex, bool mayAskSeveral = true);
+    /// However the scan ends. Without it, the measurement was stopped during a request.
+    void EndScan();
     /// Both are followed by `HasSettled` until that is true.
     void NoteTimeOut(int deviceIndex, bool replyHasBegun);
     void NoteBadReply();
@@ -51,12 +57,22 @@ public:
     void ForgetDelayIfDisconnected(int deviceIndex);
 
 private:
+    /// What a measurement leaves behind.
+    struct Debt {
+        int unanswered = 0;
+        double longestTime = 0;
+        double time = 0; ///< When it was noted.
+    };
+
+    static Debt& DebtOf(int deviceIndex);
+    void TakeOver(const Debt& debt, int deviceIndex);
     void BeginQuietPeriod(double seconds);
     void BeginCheck(double seconds);
     void BeginDraining();
     bool IsAfterLongSilence() const;
     double LongestAnswer() const;
 
+    Debt* m_debt = nullptr;       ///< Null before the first scan.
     int m_owed = 0;               ///< How many replies may still come.
     int m_unanswered = 0;         ///< Requests whose replies may still come.
     bool m_canMixUp = false;      ///< Several different requests go to the instrument, or over its port.

@@ -148,6 +148,8 @@ DeviceStatus SteppedPoll::StartScan(const DriverCall& call)
     if (m_rules.asksForSetup && isFirstAttempt && m_setupWatch.BeginScan(call, SetupQuestion()))
         return Enter(call, Phase::AwaitJob);
     Trace(call, "GetData0");
+    if (!m_rules.numberedReplies && !m_rules.connectionPerRequest)
+        m_lateReplies.BeginScan(call.index);
     m_number = 0;
     BeginRecords(call);
     return NextRequest(call);
@@ -501,6 +503,7 @@ DeviceStatus SteppedPoll::Finish(const DriverCall& call, DeviceStatus status)
     DeselectDevice(call.index);
     if (m_rules.connectionPerRequest)
         CloseConnection(call.index);
+    m_lateReplies.EndScan();
     call.own.retryCount = 0;
     if (status != DEV_STATUS_DONE)
         call.own.scanCount = 0;

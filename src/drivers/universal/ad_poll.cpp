@@ -161,6 +161,7 @@ DeviceStatus ADPoll::AwaitRestart()
 DeviceStatus ADPoll::BeginLines()
 {
     m_link.DiscardInput();
+    m_lateReplies.BeginScan(m_link.Index(), m_asksSeveral);
     m_scan = {};
     m_scan.hasServerEnded = HasStartPageEnded();
     m_restartEnd.setRemainingTime(0);
@@ -450,6 +451,7 @@ DeviceStatus ADPoll::FailAndRecover()
 DeviceStatus ADPoll::Finish(DeviceStatus status)
 {
     m_link.EndDialogue();
+    m_lateReplies.EndScan();
     m_device.retryCount = 0;
     m_device.scanCount = status == DEV_STATUS_DONE ? 1 : 0;
     if (status == DEV_STATUS_DONE) {

@@ -336,6 +336,45 @@ TEST_F(SteppedPolls, TwoLateRepliesInARowSwapNoChannelsEither)
     EXPECT_EQ(Value(1), 2);
 }
 
+TEST_F(SteppedPolls, WhatAMeasurementHasAskedInVainIsNoReadingOfTheNext)
+{
+    Prepare().requests = {"a\n", "b\n"};
+    device.protocol = LinkProtocol::Rs232Converter;
+    device.timeout = 1;
+    device.retries = 1;
+    const auto startAgain = [this] {
+        CloseDevice(index, {.force = true});
+        device.driverRuntime.reset();
+        device.pollStep = 0;
+        Prepare().requests = {"a\n", "b\n"};
+    };
+    Answer("a\n", "1\n");
+    Answer("b\n", "2\n");
+    ASSERT_EQ(Outcome(), DEV_STATUS_DONE);
+    Answer("a\n", "");
+    startAgain();
+    Answer("a\n", "1\n"); // to the first
+    Steps();
+    Steps(0.2);
+    peer.Write("1\n");
+    Steps();
+    Steps(1);
+    Answer("a\n", "1\n");
+    Steps();
+    Steps(1);
+    Answer("b\n", "2\n");
+    Steps();
+    ASSERT_EQ(Steps(1), DEV_STATUS_DONE);
+    EXPECT_EQ(Value(0), 1);
+    EXPECT_EQ(Value(1), 2);
+
+    // That one has ended well.
+    startAgain();
+    Answer("a\n", "1\n");
+    Answer("b\n", "2\n");
+    ASSERT_EQ(Outcome(), DEV_STATUS_DONE);
+}
+
 TEST_F(SteppedPolls, AQuestionWithoutAnswerDoesNotHoldUpTheNextSlowScan)
 {
     LinePoll& poll = Prepare();

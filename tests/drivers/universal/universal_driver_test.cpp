@@ -633,6 +633,26 @@ TEST_F(Universal, AnswersToTheQuestionsOfALongSilenceAreNoReadings)
     scans = 0;
     run(30, true);
     EXPECT_GT(scans, 5);
+
+    // Nor in the next measurement, whether this one ends after a while or during its first question in vain.
+    const auto startAgain = [&] {
+        End();
+        device.pollStep = 0;
+        Prepare();
+        scans = 0;
+    };
+    for (const double silence : {20.0, 0.5}) {
+        run(silence, false);
+        startAgain();
+        run(30, true);
+        EXPECT_GT(scans, 5);
+    }
+    // An instrument that was switched off has forgotten the questions.
+    run(20, false);
+    answered = static_cast<int>(line.Received().size() / 2);
+    startAgain();
+    run(1.5, true);
+    EXPECT_GT(scans, 0);
 }
 
 TEST_F(Universal, AnInstrumentThatTalksByItselfIsHeardAtOnceAfterALongSilence)
