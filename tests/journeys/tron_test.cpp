@@ -11,6 +11,7 @@
 #include <QElapsedTimer>
 #include <QUuid>
 
+#include <array>
 #include <thread>
 
 namespace {
@@ -121,17 +122,20 @@ TEST_F(TronJourney, AClientOpensStartsReadsAndStopsAProject)
 TEST_F(TronJourneyWithSilentDevice, OthersAreServedWhileAStartWaits)
 {
     ASSERT_EQ(Call("OpenProject", {project}), "0");
-    QString started;
+    std::array<QString, 2> started;
     QElapsedTimer clock;
     clock.start();
-    std::thread client([&] { started = Call("StartProject", {project}); });
+    std::array<std::thread, 2> clients;
+    for (std::size_t index = 0; index < clients.size(); ++index)
+        clients[index] = std::thread([&, index] { started[index] = Call("StartProject", {project}); });
     for (int call = 0; call < 5; ++call) {
         QThread::msleep(200);
         EXPECT_EQ(Call("GetVersion"), "0 2 1");
     }
     EXPECT_EQ(Call("StopProject", {project}), "0");
-    client.join();
-    EXPECT_EQ(started, "1");
+    for (std::thread& client : clients)
+        client.join();
+    EXPECT_EQ(started[0] + started[1], "11");
     EXPECT_LT(clock.elapsed(), 4000) << "the device is given up after six seconds";
 }
 

@@ -65,25 +65,19 @@ std::optional<TronCall> TronCall::Read(const TronMethod& method, const QVariantL
     return call;
 }
 
-bool TronCall::IsReady(const TronMethod& method, const QVariantList& arguments)
+bool TronCall::IsReady(const TronMethod& method)
 {
-    const std::optional<TronCall> call = method.isReady ? Read(method, arguments) : std::nullopt;
     const WorkForOthers client;
-    return !call || Guarded(
-                        method.name, [&] { return method.isReady(*call); }, true);
+    return !method.isReady || Guarded(
+                                  method.name, [&] { return method.isReady(*this); }, true);
 }
 
-std::optional<QVariantList> TronCall::Run(const TronMethod& method, const QVariantList& arguments)
+QVariantList TronCall::Run(const TronMethod& method)
 {
-    std::optional<TronCall> read = Read(method, arguments);
-    if (!read)
-        return std::nullopt;
-    TronCall& call = *read;
-
     const WorkForOthers client;
     const QString earlierMessages = std::exchange(CollectedMessages(), {});
     const QByteArray operation = QByteArray("Tron::") + method.name;
-    const bool done = Guarded(operation.constData(), [&] { return method.run(call); });
+    const bool done = Guarded(operation.constData(), [&] { return method.run(*this); });
     TheOfflineFiles().ReleaseProjects();
     // What a user would have been told in boxes. The results have no place for it.
     QString messages = std::exchange(CollectedMessages(), earlierMessages);
@@ -92,7 +86,7 @@ std::optional<QVariantList> TronCall::Run(const TronMethod& method, const QVaria
 
     QVariantList results{done ? 0 : 1};
     for (const TronParameter& output : ParseTronParameters(method.outputs))
-        results += call.m_outputs.value(output.name, QVariant(TypeOf(output)));
+        results += m_outputs.value(output.name, QVariant(TypeOf(output)));
     return results;
 }
 

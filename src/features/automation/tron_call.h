@@ -3,7 +3,9 @@
 #include <QUuid>
 #include <QVariant>
 
+#include <any>
 #include <memory>
+#include <optional>
 #include <span>
 
 class CProject;
@@ -17,7 +19,7 @@ struct TronMethod {
     const char* outputs;
     bool (*run)(TronCall&);
     /// False while the method would have to wait. Other calls have their turn meanwhile.
-    bool (*isReady)(const TronCall&) = nullptr;
+    bool (*isReady)(TronCall&) = nullptr;
 };
 
 using TronMethods = std::span<const TronMethod>;
@@ -32,10 +34,12 @@ std::vector<TronParameter> ParseTronParameters(const char* parameters);
 /// The arguments and results of one call, by their names.
 class TronCall {
 public:
-    /// The result and the outputs; nothing when the arguments do not fit the method. A text may stand for its bytes in
-    /// the code page, and the other way round.
-    static std::optional<QVariantList> Run(const TronMethod& method, const QVariantList& arguments);
-    static bool IsReady(const TronMethod& method, const QVariantList& arguments);
+    /// Nothing when the arguments do not fit the method. A text may stand for its bytes in the code page, and the other
+    /// way round.
+    static std::optional<TronCall> Read(const TronMethod& method, const QVariantList& arguments);
+    bool IsReady(const TronMethod& method);
+    /// The result and the outputs.
+    QVariantList Run(const TronMethod& method);
 
     int Int(const char* name) const { return m_inputs.value(name).toInt(); }
     double Double(const char* name) const { return m_inputs.value(name).toDouble(); }
@@ -52,9 +56,9 @@ public:
     void SetBytes(const char* name, const QByteArray& bytes, const char* size = "size");
     void SetText(const char* name, const QString& text, const char* size = "size");
 
-private:
-    static std::optional<TronCall> Read(const TronMethod& method, const QVariantList& arguments);
+    std::any begun; ///< by `isReady`, for `run`
 
+private:
     QVariantHash m_inputs;
     QVariantHash m_outputs;
 };

@@ -31,8 +31,6 @@
 #include "engine/settings/messages/messages.h"
 #include "features/scripting/project_api.h"
 
-#include <map>
-
 namespace {
 
 /// For the methods to which an unknown project is no failure.
@@ -59,29 +57,23 @@ bool OpenProject(TronCall& call)
     return opened;
 }
 
+/// Each call has its own, or the second of two would go on after a stop.
 struct AwaitedStart {
-    std::weak_ptr<CProject> project;
     StartRequest request;
     DeviceTests tests;
 };
 
-/// The starts whose devices have not all answered yet.
-std::map<QUuid, AwaitedStart> awaitedStarts;
-
-bool HaveDevicesAnswered(const TronCall& call)
+bool HaveDevicesAnswered(TronCall& call)
 {
     using namespace std::chrono_literals;
     const std::shared_ptr<CProject> project = call.Project();
     if (!project || !StartMark(*project) || project->IsMeasuring() || project->IsRemoteView() || !IsEditable(*project))
         return true;
-    const QUuid guid = project->settings.guid;
-    auto start = awaitedStarts.find(guid);
-    const bool isNew = start == awaitedStarts.end() || start->second.project.lock() != project;
-    if (isNew) {
-        AwaitedStart begun{project, StartRequest(*project), BeginDeviceTests(*project)};
-        start = awaitedStarts.insert_or_assign(guid, std::move(begun)).first;
-    }
-    return start->second.tests.Wait(isNew ? 300ms : 0ms) || start->second.request.IsGivenUp();
+    const bool isNew = !call.begun.has_value();
+    if (isNew)
+        call.begun = AwaitedStart{StartRequest(*project), BeginDeviceTests(*project)};
+    const auto& start = std::any_cast<const AwaitedStart&>(call.begun);
+    return start.tests.Wait(isNew ? 300ms : 0ms) || start.request.IsGivenUp();
 }
 
 /// Nobody is asked, so that a series of files goes on by itself.
@@ -98,10 +90,10 @@ bool PrepareStart(CProject& project)
 bool StartProject(TronCall& call)
 {
     const std::shared_ptr<CProject> project = call.Project();
-    const auto awaited = project ? awaitedStarts.extract(project->settings.guid) : decltype(awaitedStarts)::node_type();
+    const auto* const awaited = std::any_cast<AwaitedStart>(&call.begun);
     if (!project || !StartMark(*project) || project->IsMeasuring())
         return project != nullptr;
-    if (awaited && awaited.mapped().request.IsGivenUp()) {
+    if (awaited && awaited->request.IsGivenUp()) {
         CollectMessage(StoppedBeforeItMeasured);
         return false;
     }
@@ -113,7 +105,7 @@ bool StartProject(TronCall& call)
         return false;
     }
     const ProjectUse use(*project);
-    const DeviceTests* const tests = awaited ? &awaited.mapped().tests : nullptr;
+    const DeviceTests* const tests = awaited ? &awaited->tests : nullptr;
     const bool started = PrepareStart(*project) && AddProject(*project, true, {}, tests) > StartResult::Refused;
     TheDAManager().UpdateRunningProjects();
     return started;

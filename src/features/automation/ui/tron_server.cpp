@@ -109,10 +109,16 @@ public:
     }
 
 private:
+    struct Request {
+        QDBusMessage message;
+        const TronMethod* method;     ///< null for an unknown one
+        std::optional<TronCall> call; ///< nothing when the arguments do not fit
+    };
+
     void Serve(const QDBusMessage& message)
     {
         if (IsOwnUser(message.service()))
-            m_waiting.push_back(message);
+            m_waiting.push_back(Read(message));
         else
             m_bus.send(
                 message.createErrorReply(QDBusError::AccessDenied, "Only the user who runs the program may call it."));
@@ -129,32 +135,31 @@ private:
         if (!m_serving || (box && box != m_boxBefore)) {
             const QScopedValueRollback guard(m_serving, true);
             const QScopedValueRollback known(m_boxBefore, box);
-            while (const std::optional<QDBusMessage> message = TakeReady())
-                m_bus.send(Answer(*message));
+            while (std::optional<Request> request = TakeReady())
+                m_bus.send(Answer(*request));
         }
         if (!m_waiting.empty())
             m_look.start(LookAgain);
     }
 
-    std::optional<QDBusMessage> TakeReady()
+    std::optional<Request> TakeReady()
     {
-        const auto next = std::ranges::find_if(m_waiting, [this](const QDBusMessage& message) {
-            const TronMethod* const method = MethodOf(message);
-            return !method || TronCall::IsReady(*method, message.arguments());
-        });
+        const auto next = std::ranges::find_if(
+            m_waiting, [](Request& request) { return !request.call || request.call->IsReady(*request.method); });
         if (next == m_waiting.end())
             return std::nullopt;
-        const QDBusMessage message = *next;
+        Request request = std::move(*next);
         m_waiting.erase(next);
-        return message;
+        return request;
     }
 
-    /// Null for an unknown one.
-    const TronMethod* MethodOf(const QDBusMessage& message) const
+    Request Read(const QDBusMessage& message) const
     {
         const auto method =
             std::ranges::find_if(m_methods, [&](const TronMethod& known) { return message.member() == known.name; });
-        return method == m_methods.end() ? nullptr : &*method;
+        if (method == m_methods.end())
+            return {message, nullptr, std::nullopt};
+        return {message, &*method, TronCall::Read(*method, message.arguments())};
     }
 
     bool IsOwnUser(const QString& sender) const
@@ -164,19 +169,19 @@ private:
         return caller.isValid() && own.isValid() && caller.value() == own.value();
     }
 
-    QDBusMessage Answer(const QDBusMessage& message) const
+    static QDBusMessage Answer(Request& request)
     {
-        const TronMethod* const method = MethodOf(message);
+        auto& [message, method, call] = request;
         if (!method)
             return message.createErrorReply(QDBusError::UnknownMethod, message.member());
-        if (const std::optional<QVariantList> results = TronCall::Run(*method, message.arguments()))
-            return message.createReply(*results);
-        return message.createErrorReply(QDBusError::InvalidArgs, Format("%s(%s)", method->name, method->inputs));
+        if (!call)
+            return message.createErrorReply(QDBusError::InvalidArgs, Format("%s(%s)", method->name, method->inputs));
+        return message.createReply(call->Run(*method));
     }
 
     QDBusConnection m_bus = QDBusConnection::connectToBus(QDBusConnection::SessionBus, BusName);
     const std::vector<TronMethod> m_methods = AllMethods();
-    std::deque<QDBusMessage> m_waiting;
+    std::deque<Request> m_waiting;
     QTimer m_look;
     bool m_serving = false;
     const QWidget* m_boxBefore = nullptr; ///< that was open when the call began; only compared
