@@ -12,6 +12,7 @@
 #include "common/log/service_message.h"
 #include "common/strings/language.h"
 #include "common/strings/stored_text.h"
+#include "common/system/gui_call.h"
 #include "common/system/main_tick_rest.h"
 #include "common/system/program_folders.h"
 #include "common/system/program_state.h"
@@ -32,6 +33,7 @@
 #include "engine/project/file/project_file.h"
 #include "engine/project/groups/channel_removal.h"
 #include "engine/project/lifecycle/project_lifecycle.h"
+#include "engine/project/lifecycle/project_lookup.h"
 #include "engine/project/model/channels/project_channels.h"
 #include "engine/project/model/open_projects.h"
 #include "engine/project/model/state/statistic_results.h"
@@ -478,6 +480,28 @@ TEST_F(Core, ABoxOfAScriptHoldsUpNoWebPage)
     RunQueues();
     EXPECT_TRUE(served);
     EXPECT_EQ(engine.runs.size(), 3u) << "other scripts run one after the other";
+}
+
+TEST_F(Core, AProjectIsOpenToOthersFromTheUsersLastAnswerToItsClose)
+{
+    const QString path = project.files.path;
+    Stop();
+    ASSERT_TRUE(CloseProject(project));
+    EXPECT_FALSE(ApiFindProject(path)) << "a dialog may still hold it, as this test does";
+    WriteTestFile(program.example.Path("Demo.dat"), QByteArray(5000, 'Z'));
+    DialogDriver user;
+    user.OnDialog([&](QWidget& dialog) {
+        {
+            const WorkForOthers client;
+            EXPECT_FALSE(ApiFindProject(path)) << "it could be closed";
+            EXPECT_FALSE(ApiLoadProject(path));
+            const std::shared_ptr<CProject> asked = FindLoadedProject(path);
+            EXPECT_TRUE(asked && TheDAManager().Start({.project = asked.get()}) <= StartResult::Refused);
+        }
+        Click(dialog, IdCancel);
+    });
+    EXPECT_FALSE(OpenDocumentFile(path));
+    EXPECT_TRUE(ProjectDocuments().empty());
 }
 
 TEST_F(Core, NeitherAQueuedCommandNorTheEndOfTheProgramComesInTheMiddleOfLongWork)

@@ -28,6 +28,7 @@
 #include "engine/project/file/file_names.h"
 #include "engine/project/file/project_file.h"
 #include "engine/project/import/data_import.h"
+#include "engine/project/lifecycle/opening_mark.h"
 #include "engine/project/lifecycle/project_lifecycle.h"
 #include "engine/project/lifecycle/project_lookup.h"
 #include "engine/project/model/interfaces/window_layouts.h"
@@ -53,8 +54,10 @@ void OpenProjectFile(const MainFrameCommandInfo& command)
                                   .batchUnit = command.param2 - 1,
                                   .remoteClient = command.client,
                                   .clientValue = command.value};
-    if (const std::shared_ptr<CProject> loaded = FindLoadedProject(command.text1)) {
-        if (command.client != RemoteRequester::None)
+    const bool isForClient = command.client != RemoteRequester::None;
+    const std::shared_ptr<CProject> loaded = FindLoadedProject(command.text1);
+    if (loaded && !(isForClient && OpeningMark::IsOn(*loaded))) {
+        if (isForClient)
             AssignBatchUnit(*loaded, request);
     } else {
         CollectedMessages().clear();

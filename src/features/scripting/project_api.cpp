@@ -8,6 +8,7 @@
 #include "engine/hooks/remote_client.h"
 #include "engine/project/file/file_names.h"
 #include "engine/project/file/project_file.h"
+#include "engine/project/lifecycle/opening_mark.h"
 #include "engine/project/lifecycle/project_lifecycle.h"
 #include "engine/project/lifecycle/project_lookup.h"
 #include "engine/project/model/open_projects.h"
@@ -42,7 +43,7 @@ std::shared_ptr<CProject> ApiFindProject(const QString& path)
 {
     const QString file = ApplyPathSubstitutions(path);
     if (const std::shared_ptr<CProject> project = FindLoadedProject(file); project || file.isEmpty())
-        return project;
+        return project && OpeningMark::IsOn(*project) ? nullptr : project;
     const std::vector<std::shared_ptr<CProject>> projects = OpenProjects();
     const auto view = std::ranges::find_if(projects, [&file](const auto& project) {
         return project->remote.serverConnection == LocalServiceConnection &&

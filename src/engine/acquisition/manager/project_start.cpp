@@ -37,6 +37,7 @@
 #include "engine/project/file/old_second_copy.h"
 #include "engine/project/file/project_file.h"
 #include "engine/project/file/recording_lock.h"
+#include "engine/project/lifecycle/opening_mark.h"
 #include "engine/project/lifecycle/texts.h"
 #include "engine/project/math/formula_check.h"
 #include "engine/project/math/math_preparation.h"
@@ -132,6 +133,8 @@ StartResult CheckProjectKind(const CProject& project, bool silent)
     const ProjectSettings& settings = project.settings;
     if (project.document.closing)
         return Refuse("The project is being closed.", silent);
+    if (OpeningMark::IsOn(project))
+        return Refuse("The project is still being opened.", silent);
     // Here it would record into a temporary file.
     if (project.IsRemoteView())
         return Refuse("Only its server can measure this project.", silent);

@@ -30,6 +30,8 @@
 #include "engine/project/file/file_names.h"
 #include "engine/project/file/follow_up_files.h"
 #include "engine/project/lifecycle/kept_backlog.h"
+#include "engine/project/lifecycle/opening_mark.h"
+#include "engine/project/lifecycle/project_lookup.h"
 #include "engine/project/lifecycle/texts.h"
 #include "engine/project/model/interfaces/extras_menu.h"
 #include "engine/project/model/interfaces/measurement_control.h"
@@ -185,6 +187,7 @@ std::shared_ptr<CProject> CreateProject(OpenKind kind)
 bool OnOpenDocument(CProject& project, const QString& path, const DocumentOpenOptions& options)
 {
     AssertGuiThread();
+    const OpeningMark mark(project);
     Connected<ExtrasMenu>().UpdateExtrasMenu();
     ProjectOpenOptions open{.serverPath = options.serverPath};
     open.flags.Assign(ProjectOpenFlag::SkipAccessCheck, options.resumes);
@@ -234,6 +237,10 @@ std::shared_ptr<CProject> OpenProjectDocument(const QString& path, const Documen
 {
     if (!ReachDriveOf(path))
         return nullptr;
+    if (const auto loaded = FindLoadedProject(AbsoluteProjectPath(path)); loaded && OpeningMark::IsOn(*loaded)) {
+        ServiceMessageText(Format("The project is already being opened:\n%s", path));
+        return nullptr;
+    }
     // Not yet a document: questions on the way let the main tick run, which must not meet a half-read project.
     const std::shared_ptr<CProject> project = MakeProject(OpenKind::Visible);
     if (!OnOpenDocument(*project, path, options))

@@ -68,6 +68,10 @@ std::shared_ptr<CProject> FindLoadedProject(const QString& name, ProjectMatch ma
     const bool wantsWorkingCopy = name.startsWith(WorkingCopyMark) && match != ProjectMatch::PartOfName;
     const QString wanted = wantsWorkingCopy ? name.sliced(1) : name;
     std::vector<std::shared_ptr<CProject>> projects = OpenProjects();
+    // A dialog may still hold one that has been closed.
+    std::erase_if(projects, [documents = ProjectDocuments()](const auto& project) {
+        return project->document.closing && std::ranges::find(documents, project) == documents.end();
+    });
     if (match == ProjectMatch::PartOfName) {
         // "Oven" is not "Oven 2", whichever was opened first.
         std::ranges::stable_partition(projects, [&](const auto& project) {
