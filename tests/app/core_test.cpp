@@ -818,6 +818,20 @@ TEST_F(Core, QuitIsRefusedWhileMeasuringAndThenLeavesNothingToResume)
     EXPECT_FALSE(QFile::exists(mails.list));
 }
 
+TEST_F(Core, AMeasurementThatOthersStartDuringTheQuestionKeepsTheProgramRunning)
+{
+    Stop();
+    DialogDriver user;
+    user.OnDialog([&](QWidget& dialog) {
+            EXPECT_EQ(TheDAManager().Start({.project = &project}), StartResult::Started);
+            Click(dialog, IdOk);
+        })
+        .OnMessage("The data acquisition is still active.");
+    RunCommand(Cmd::Quit);
+    EXPECT_FALSE(TheApp().Closing().IsClosingProjects());
+    EXPECT_TRUE(project.IsMeasuring());
+}
+
 TEST_F(Core, SmartQuitWritesEveryScanAndKeepsTheProjectsForTheNextStart)
 {
     ASSERT_TRUE(QTest::qWaitFor([&] { return project.run.scanCount > 3; }, Patience));

@@ -189,8 +189,11 @@ void Shutdown::OnClose()
         return;
     }
     m_quitTimer.stop();
-    if (!m_forced && !m_smartQuit && (IsRefused() || (!m_quiet && AskQuestion(text::QuitQuestion) != REQ_CONFIRMED)))
-        return;
+    if (!m_forced && !m_smartQuit) {
+        // Others may start a measurement while the question is open.
+        if (IsRefused() || (!m_quiet && (AskQuestion(text::QuitQuestion) != REQ_CONFIRMED || IsRefused())))
+            return;
+    }
     BeginClosing();
 }
 
