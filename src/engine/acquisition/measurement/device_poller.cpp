@@ -314,6 +314,7 @@ DevicePoller::Outcome DevicePoller::Call(int index, DeviceInterfaceData& device)
         if (std::exchange(m_mayHaveGap[index], false))
             Connected<FileImport>().RecordDeviceRecovery(index);
         m_failures[index] = 0;
+        m_answerTimes[index] = {m_answerTimes[index].back(), GetPerformanceSeconds() - m_expectedSince[index]};
         NoteData(index, device);
         return Outcome::Data;
     case DEV_STATUS_ERROR:
@@ -380,7 +381,10 @@ void DevicePoller::ExpectAnswer(int index)
 
 bool DevicePoller::HasHadItsTime(int index, double afterOneFailure, double afterMore) const
 {
-    const double time = m_failures[index] > 1 ? afterMore : afterOneFailure;
+    // While a slow device answers, the others wait as long. One of its answers may have come only after a retry.
+    constexpr double Margin = 1.5;
+    const double time =
+        std::max(m_failures[index] > 1 ? afterMore : afterOneFailure, Margin * std::ranges::min(m_answerTimes[index]));
     return m_failures[index] > 0 && GetPerformanceSeconds() - m_expectedSince[index] >= time;
 }
 

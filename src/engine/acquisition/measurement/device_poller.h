@@ -29,8 +29,8 @@ public:
     bool IsKeptForFile(int index) const { return m_keptForFile[index]; }
     /// A scan begins. It polls a device that is kept for a file again, and the others get that answer, too.
     void ExpectAnswer(int index);
-    /// Whether the last poll of the device failed, and it was asked again so many seconds ago. Its answer may take
-    /// until the time-out.
+    /// Whether the last poll of the device failed, and it was asked again so many seconds ago, and longer ago than its
+    /// answers usually take. This one may take until the time-out.
     bool HasHadItsTime(int index, double afterOneFailure, double afterMore) const;
     /// A scan ends without the device's answer. That comes too late for it, and is too old for the next one.
     void LeaveBehind(int index);
@@ -60,9 +60,10 @@ private:
 
     std::array<bool, MaxDevices> m_due{};
     std::array<bool, MaxDevices> m_keptForFile{};
-    std::array<int, MaxDevices> m_failures{};         ///< In a row.
-    std::array<bool, MaxDevices> m_isLeftBehind{};    ///< By a scan that the poll under way was for.
-    std::array<double, MaxDevices> m_expectedSince{}; ///< On the clock that nobody sets.
+    std::array<int, MaxDevices> m_failures{};                      ///< In a row.
+    std::array<bool, MaxDevices> m_isLeftBehind{};                 ///< By a scan that the poll under way was for.
+    std::array<double, MaxDevices> m_expectedSince{};              ///< On the clock that nobody sets.
+    std::array<std::array<double, 2>, MaxDevices> m_answerTimes{}; ///< How many seconds its last answers took.
     std::array<double, MaxDevices> m_catchUpSpans{};
     std::array<CallSteps, MaxDevices> m_steps;
     /// Since a failure, whatever the device has answered meanwhile, and at first, for one from before the start.

@@ -33,5 +33,5 @@ void ScheduleProject(CProject& project, TimeValue clock, bool clockJumped, Devic
 TimeValue NextProjectWork(const CProject& project, TimeValue clock);
 
 /// Ends the scan in progress once all of the project's devices have answered. For one that has failed before, the
-/// others wait for one interval only. True when that gave new values.
+/// others wait for one interval, or a bit longer than it usually takes. True when that gave new values.
 bool CompleteScanWhenAnswered(CProject& project, DevicePoller& poller);

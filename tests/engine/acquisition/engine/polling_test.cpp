@@ -146,6 +146,22 @@ TEST_F(Polling, ADeviceThatFailsOnceLosesNoFurtherValue)
     }
 }
 
+TEST_F(Polling, ASlowDeviceStillHasValuesWhenEachSecondPollFails)
+{
+    ScriptedDevice& slow = engine.devices.AddScripted();
+    AddDeviceChannels(*project, slow.Index());
+    bool fails = false;
+    slow.On(DEV_CMD_GET_DATA, [&](const DriverCall& call) -> DriverAnswer {
+        if (GetLocalTimeSeconds() - call.device.callStart < 1.5)
+            return DEV_STATUS_BUSY;
+        fails = !fails;
+        return fails ? DEV_STATUS_ERROR : NotHandled;
+    });
+    Start();
+    engine.Run(30);
+    EXPECT_GE(std::ranges::count(StatusesOf(StopAndDecode(3), 2), 0), 5);
+}
+
 TEST_F(Polling, ASilentDeviceHardlyKeepsAFasterProjectFromTheOthers)
 {
     ScriptedDevice& silent = engine.devices.AddScripted();
