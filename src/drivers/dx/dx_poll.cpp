@@ -7,6 +7,7 @@
 #include "drivers/dx/dx_identification.h"
 #include "drivers/dx/dx_scans.h"
 #include "drivers/kit/device_channels.h"
+#include "drivers/kit/device_jobs.h"
 #include "drivers/kit/opened_device.h"
 #include "drivers/kit/recorder/recorder_exchange.h"
 #include "engine/devices/commands/command_processor.h"
@@ -95,11 +96,18 @@ void DXPoll::ScanDone(const DriverCall& call)
 {
     m_failedFills = 0;
     m_lastScan = GetPerformanceSeconds();
-    FollowScanClock(call, ClockTolerance, DXSetClock);
+    // A fast project may have gone on without the recorder since the recovery. The next poll waits for so short a job.
+    if (HasMissedScans() && m_filledAt && m_lastScan - *m_filledAt > call.device.sampleInterval &&
+        call.device.autoRun.openOnDemand == 0)
+        StartDeviceJob(call.index,
+                       [this](const DriverCall& job, const std::stop_token& stop) { return FillGap(job, stop); });
+    else
+        FollowScanClock(call, ClockTolerance, DXSetClock);
 }
 
 bool DXPoll::Recover(const DriverCall& call, std::stop_token stop)
 {
+    m_filledAt.reset();
     std::vector<DeviceChannelInfo> channels(call.device.channelInfo.size());
     if (!DXReadScanInterval(call.index) || ReadDXChannelTable(call, channels) == DEV_STATUS_ERROR ||
         !ReadDXLogScales(call, channels))
@@ -130,7 +138,7 @@ SetupAnswer DXPoll::AskForSetup(const DriverCall& call, int question)
     return question < inputs ? SetupAnswer::Partial : SetupAnswer::Complete;
 }
 
-bool DXPoll::FillGap(const DriverCall& call, const std::stop_token& stop) const
+bool DXPoll::FillGap(const DriverCall& call, const std::stop_token& stop)
 {
     QStringList names;
     for (const DeviceChannelInfo& channel : call.device.channelInfo)
@@ -140,12 +148,15 @@ bool DXPoll::FillGap(const DriverCall& call, const std::stop_token& stop) const
     bool answers = true;
     const double lastData = LastDeliveryTime() > 0 ? LastDeliveryTime() : m_start;
     // The clock that is never put back stands while the computer sleeps.
-    double covered = UtcSeconds() - std::max(GetLocalTimeSeconds() - lastData, GetPerformanceSeconds() - m_lastScan);
+    const double start = GetPerformanceSeconds();
+    double covered = UtcSeconds() - (m_filledAt ? start - *m_filledAt
+                                                : std::max(GetLocalTimeSeconds() - lastData, start - m_lastScan));
     // The polls wait meanwhile, so that a long transfer leaves a new gap behind it.
     for (int transfer = 0; transfer < MostGapTransfers && answers && !stop.stop_requested(); ++transfer) {
         const double now = UtcSeconds();
         if (transfer > 0 && now - covered < m_scanInterval / 2)
             break;
+        m_filledAt = GetPerformanceSeconds();
         answers = FetchScans(call, {covered, now}, gap);
         covered = now;
     }

@@ -25,13 +25,14 @@ protected:
 
 private:
     // False when the recorder has fallen silent.
-    bool FillGap(const DriverCall& call, const std::stop_token& stop) const;
+    bool FillGap(const DriverCall& call, const std::stop_token& stop);
     /// The range is in seconds of UTC.
     bool FetchScans(const DriverCall& call, TimeRange missed, GapScans& gap) const;
 
     const double m_start;
-    double m_lastScan;     ///< On the clock that nobody sets.
-    int m_failedFills = 0; ///< In a row.
+    double m_lastScan;                ///< On the clock that nobody sets.
+    std::optional<double> m_filledAt; ///< Up to when the last recovery has filled the gap, on the same clock.
+    int m_failedFills = 0;            ///< In a row.
     QByteArray m_command;
     qsizetype m_longestReply = 0;
     double m_scanInterval = 0;

@@ -8,6 +8,7 @@
 #include "engine/devices/io_lists/digital_outputs.h"
 #include "engine/devices/last_device_error.h"
 #include "engine/devices/table/device_types.h"
+#include "engine/project/scan/time_base.h"
 #include "support/data_file_decoder.h"
 #include "support/summer_clock.h"
 
@@ -188,6 +189,54 @@ TEST_F(DXPolls, AGapIsFilledFromTheRecordersMemoryOnlyWhenTheOptionIsOn)
         EXPECT_EQ(missing > 25, !fillsGaps) << missing;
         EXPECT_EQ(missing == 0, fillsGaps) << missing;
     }
+}
+
+/// The other devices' scans do not wait for a slow first answer.
+TEST_F(DXPolls, TheScansBetweenARecoveryAndTheFirstAnswerAreFilledToo)
+{
+    Connect();
+    device().timeout = 1;
+    const auto project = engine.MakeProject(index);
+    AddDeviceChannels(*project, engine.devices.AddScripted(1).Index());
+    SetScanInterval(*project, 0.1);
+    ASSERT_EQ(engine.Start(*project), StartResult::Started);
+    const auto record = [this](double seconds, bool answers) {
+        for (double past = 0; past < seconds;) {
+            const double step = IsDeviceJobRunning(index) ? 0 : answers ? 0.1 : 0.02;
+            engine.clock.Advance(step);
+            past += step;
+            int turns = 0;
+            do {
+                engine.Pass();
+                std::this_thread::sleep_for(std::chrono::microseconds(200));
+            } while (answers && device().pollStart && ++turns < 50);
+        }
+    };
+    record(1, true);
+    peer.StopServing();
+    record(8, false);
+    bool isFilled = false;
+    std::atomic<bool> isHeldBack = false;
+    QByteArray answer;
+    peer.Serve([&](const QByteArray& request) {
+        isFilled |= request.startsWith("FF");
+        if (!isFilled || !request.startsWith("FD") || isHeldBack)
+            return recorder.Respond(request);
+        answer = recorder.Respond(request);
+        isHeldBack = true;
+        return QByteArray();
+    });
+    for (int step = 0; step < 10000 && !isHeldBack; ++step)
+        record(0.02, false);
+    ASSERT_TRUE(isHeldBack);
+    record(1, false);
+    peer.Write(answer);
+    record(40, true);
+    engine.Stop(*project);
+    const DecodedFile file = DataFileDecoder({.channels = 4}).Decode(ReadTestFile(project->files.dataFile));
+    ASSERT_GE(file.blocks.size(), 500u);
+    for (const DecodedBlock& block : file.blocks)
+        EXPECT_EQ(block.values[0]->status, 0) << block.time - file.blocks[0].time;
 }
 
 TEST_F(DXPolls, AfterAnOutageInWhichItsRangesWereChangedNoReadingHasTheOldScale)
