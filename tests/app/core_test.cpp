@@ -190,6 +190,20 @@ TEST_F(Core, NobodyElseWaitsWhileAServiceOpensAndStopsProjectsOnASilentDrive)
     answer.set_value();
 }
 
+TEST_F(Core, AStartBehindAStopWaitsForASilentDriveWithIt)
+{
+    ScriptedPrompts user;
+    std::promise<void> answer;
+    platform::StandInForDrive(
+        program.example.folder, [answered = answer.get_future().share()] { answered.wait(); }, std::chrono::seconds(3));
+    QTimer::singleShot(1000, [&answer] { answer.set_value(); });
+    PostCommand({.code = MF_CMD_REMOTE_STOP, .projectGuid = project.settings.guid});
+    Run({.code = MF_CMD_START_PROJECT,
+         .param2 = static_cast<int>(StartOption::Silent),
+         .projectGuid = project.settings.guid});
+    EXPECT_TRUE(project.IsMeasuring());
+}
+
 TEST_F(Core, QueuedCommandsStopStartCloseAndOpenAndPassOverAProjectThatIsGone)
 {
     ScriptedPrompts user;

@@ -38,6 +38,9 @@
 
 #include <QCoreApplication>
 
+#include <algorithm>
+#include <array>
+
 namespace {
 
 constexpr double DeviceReloadRetrySeconds = 5;
@@ -168,6 +171,32 @@ bool IsStillClosing(const QString& path)
     return loaded && (loaded->document.closing || loaded->document.closePending);
 }
 
+/// Who stops a project and then starts or closes it means that order, also while the stop waits for a silent drive.
+bool AwaitsStop(MainFrameCommandInfo& command)
+{
+    constexpr std::array Followers = {MF_CMD_START_PROJECT, MF_CMD_REMOTE_TEST, MF_CMD_CLOSE_PROJECT};
+    if (std::ranges::find(Followers, command.code) == Followers.end())
+        return false;
+    const std::shared_ptr<CProject> project =
+        command.code == MF_CMD_CLOSE_PROJECT ? command.document.lock() : FindProjectDocument(command.projectGuid);
+    if (!project || !project->IsMeasuring())
+        return false;
+    const auto isOfProject = [&](const MainFrameCommandInfo& queued) {
+        return queued.projectGuid == project->settings.guid || queued.document.lock() == project;
+    };
+    for (const MainFrameCommandInfo& queued : TheCommandQueue().Commands()) {
+        if (!isOfProject(queued))
+            continue;
+        if (queued.code == command.code)
+            return false; // it has come to its own place
+        if (queued.code == MF_CMD_REMOTE_STOP || queued.code == MF_CMD_STOP_PROJECT) {
+            command.dueTime = queued.dueTime;
+            return true;
+        }
+    }
+    return false;
+}
+
 CommandOutcome RunProgramCommand(MainFrameCommandInfo& command)
 {
     switch (command.code) {
@@ -253,6 +282,8 @@ CommandOutcome RunQueuedCommand(MainFrameCommandInfo& command)
 {
     const WorkForOthers asked(command.forOthers);
     const auto run = [&] {
+        if (AwaitsStop(command))
+            return CommandOutcome::Retry;
         for (const auto family : {RunProjectCommand, RunBatchCommand}) {
             if (const std::optional<CommandOutcome> outcome = family(command))
                 return *outcome;
