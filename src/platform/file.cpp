@@ -190,7 +190,7 @@ ssize_t WritePart(int descriptor, const char* bytes, std::int64_t size, Step ste
     const auto file = FindFileOnDrive(descriptor);
     if (!file)
         return step(bytes, size);
-    const auto write = [step, part = QByteArray(bytes, std::min(size, LargestPart))] {
+    const auto write = [step, part = QByteArray(bytes, std::min(size, LargestWrite))] {
         const ssize_t count = step(part.constData(), part.size());
         if (count < 0)
             FailWith(errno);
