@@ -44,12 +44,15 @@ bool LacksDataAtHome(const CProject& project, const QString& dataFile)
 } // namespace
 
 struct ExportQueue::Entry {
-    Entry(CProject& owner, const QString& file) : project(owner), use(owner), dataFile(file) {}
+    Entry(CProject& owner, const QString& file) : project(owner), use(std::in_place, owner), dataFile(file) {}
 
     /// A project that scans fast always has something to save, but this one waits only for what was queued before it.
     bool IsOnDisk() const { return !TheSaveManager().HasPendingSave(project, SaveKind::ProjectData, lastSave); }
 
-    bool HasWaitedLong() const { return GetPerformanceSeconds() - queued > LongestSaveWait; }
+    bool HasWaitedLong() const { return GetPerformanceSeconds() - waitingSince > LongestSaveWait; }
+
+    /// And has not been begun.
+    bool HasFileOfItsOwn() const { return !writer && (!dataFile.isEmpty() || project.IsMeasuring()); }
 
     /// False when there is nothing to export.
     bool Begin()
@@ -61,10 +64,10 @@ struct ExportQueue::Entry {
     }
 
     CProject& project;
-    const ProjectUse use;
+    std::optional<ProjectUse> use;
     const MainTickUse tickUse;
     const QString dataFile;
-    const double queued = GetPerformanceSeconds();
+    double waitingSince = GetPerformanceSeconds();
     const std::uint64_t lastSave = TheSaveManager().SaveMark();
     QStringList filesToDelete;
     std::optional<TextExport> writer;
@@ -134,11 +137,46 @@ void ExportQueue::QueueAwaited(const CProject* project)
 void ExportQueue::ServeExports()
 {
     QueueAwaited(nullptr);
-    Entry* const entry = FirstOf(nullptr);
-    if (!entry)
-        return;
-    if (entry->writer || ((entry->IsOnDisk() || entry->HasWaitedLong()) && ReachesFolder()))
+    if (Entry* const entry = NextEntry())
         Work(*entry, std::chrono::steady_clock::now() + Slice);
+}
+
+ExportQueue::Entry* ExportQueue::NextEntry()
+{
+    if (!FirstOf(nullptr))
+        return nullptr;
+    struct Waiting {
+        Entry* entry;
+        bool isUrgent; ///< Nothing else waits for the export's drive: neither a closing nor room for the next scans.
+    };
+    std::vector<Waiting> all;
+    {
+        // To ask a drive may take a second, for which the measurement must not wait.
+        const std::scoped_lock lock(m_mutex);
+        for (Entry& entry : m_entries) {
+            const bool lacksRoom = entry.project.saving.freeSpace != FreeSpaceState::Normal;
+            all.push_back(
+                {&entry, entry.project.document.closePending || (lacksRoom && !entry.filesToDelete.isEmpty())});
+        }
+    }
+    const bool isReached = ReachesFolder();
+    const CProject* silent = nullptr;
+    for (const auto& [entry, isUrgent] : all) {
+        if (entry->writer)
+            return entry;
+        if (!isUrgent && (!isReached || &entry->project == silent))
+            continue;
+        if (!isUrgent && !IsAnswering(entry->project.files.path)) {
+            // Scans that wait for their own drive come first.
+            silent = &entry->project;
+            entry->waitingSince = GetPerformanceSeconds();
+        } else if (entry->IsOnDisk() || entry->HasWaitedLong()) {
+            return entry;
+        } else if (!isUrgent) {
+            return nullptr;
+        }
+    }
+    return nullptr;
 }
 
 /// A silent drive gets its files once it answers.
@@ -163,22 +201,35 @@ void ExportQueue::FinishAll()
     FinishAllOf(nullptr);
 }
 
-ExportQueue::Entry* ExportQueue::FirstOf(const CProject* project)
+ExportQueue::Entry* ExportQueue::FirstOf(const CProject* project, bool mayWait)
 {
     if (m_working)
         return nullptr;
     const std::scoped_lock lock(m_mutex);
-    const auto found =
-        std::ranges::find_if(m_entries, [&](const Entry& entry) { return !project || &entry.project == project; });
+    const auto found = std::ranges::find_if(m_entries, [&](const Entry& entry) {
+        return (!project || &entry.project == project) && !(mayWait && entry.HasFileOfItsOwn());
+    });
     return found == m_entries.end() ? nullptr : &*found;
+}
+
+/// Who changes a project waits until no other thread uses it.
+void ExportQueue::TakeOverUses()
+{
+    const std::scoped_lock lock(m_mutex);
+    for (Entry& entry : m_entries)
+        entry.use.emplace(entry.project);
 }
 
 void ExportQueue::FinishAllOf(const CProject* project)
 {
     const PaintedWaits waits;
     QueueAwaited(project);
-    while (Entry* entry = FirstOf(project)) {
-        if (!entry->writer && !entry->IsOnDisk())
+    // What a project goes on with does not touch its finished files.
+    const bool mayWait = project && !project->document.closing && FirstOf(project) && !ReachesFolder();
+    if (mayWait)
+        TakeOverUses();
+    while (Entry* entry = FirstOf(project, mayWait)) {
+        if (!entry->writer && !entry->IsOnDisk() && IsAnswering(entry->project.files.path))
             TheSaveManager().WaitForProjectSaved(entry->project, LongestSaveWait);
         Work(*entry, TextExport::Deadline::max());
     }

@@ -35,8 +35,12 @@ private:
     /// Queues what is complete now, and all of `project` unless that is measuring.
     void QueueAwaited(const CProject* project);
     /// Of any project when it is null. None while an export is at work further up the stack.
-    Entry* FirstOf(const CProject* project);
+    /// With `mayWait`, only what cannot be exported later.
+    Entry* FirstOf(const CProject* project, bool mayWait = false);
+    /// Null while all wait for drives.
+    Entry* NextEntry();
     bool ReachesFolder();
+    void TakeOverUses();
     void FinishAllOf(const CProject* project);
     void Work(Entry& entry, std::chrono::steady_clock::time_point deadline);
 

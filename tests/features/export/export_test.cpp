@@ -9,6 +9,7 @@
 #include "engine/project/events/event_log.h"
 #include "engine/project/lifecycle/project_lifecycle.h"
 #include "engine/project/model/channels/alarm_values.h"
+#include "engine/project/model/project_uses.h"
 #include "engine/project/recording/autofiles/auto_file_scan.h"
 #include "engine/project/recording/recording_fixture.h"
 #include "features/export/export_queue.h"
@@ -468,6 +469,40 @@ TEST_F(Export, AQueuedExportWaitsForASilentDriveWhichIsReportedOnce)
         queue.ServeExports();
         return !AutomaticExports().isEmpty();
     }));
+}
+
+TEST_F(Export, WhatWaitsForASilentDriveOutlastsAStartButKeepsNoDiskFullAndNoProjectOpen)
+{
+    ExportQueue queue;
+    const Connection<AutomaticExport> connection(queue);
+    project->settings.automation.flags = AUTOMATION_EXPORT_AT_AUTOFILE;
+    project->settings.autoFile.filesToKeep = 1;
+    QDir().mkpath(TestPath("Export"));
+    std::promise<void> answer;
+    platform::StandInForDrive(
+        TestPath("Export"), [answered = answer.get_future().share()] { answered.wait(); },
+        std::chrono::milliseconds(100));
+    RecordInAutoFiles(2, 8);
+    const auto dataFiles = [] {
+        TheSaveManager().Drain();
+        return QDir(TestFolder()).entryList({"Plant~*.dat"}).size();
+    };
+    project->run.state.Clear(RunState::Measuring);
+    queue.FinishExports(*project); // as a start does
+    queue.ServeExports();
+    EXPECT_EQ(dataFiles(), 4);
+    EXPECT_EQ(CountUsesOfOtherThreads(*project), 0);
+
+    project->saving.freeSpace = FreeSpaceState::LowReported;
+    for (int times = 0; times < 4; ++times)
+        queue.ServeExports();
+    EXPECT_EQ(dataFiles(), 2) << "the last two are to be kept";
+    EXPECT_GT(project->document.useCount, 0);
+    project->document.closePending = true;
+    for (int times = 0; times < 4; ++times)
+        queue.ServeExports();
+    EXPECT_EQ(project->document.useCount, 0);
+    answer.set_value();
 }
 
 TEST_F(Export, LimitViolationsNameTheHighestLevel)
