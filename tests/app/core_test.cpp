@@ -496,6 +496,29 @@ TEST_F(Core, ABoxOfAScriptHoldsUpNoWebPage)
     EXPECT_EQ(engine.runs.size(), 3u) << "other scripts run one after the other";
 }
 
+TEST_F(Core, APreparationScriptRefusesAStartAlsoWhileAnotherScriptWaitsForItsUser)
+{
+    Stop();
+    project.settings.automation.scripts[ScriptEvent::DaqPreparation] = {.enabled = true, .file = Script("ready.zbs")};
+    FakeEngine engine;
+    engine.body = [&] {
+        if (engine.runs.size() == 1)
+            ShowMessage("Close the valve");
+        else
+            TheApp().Scripts().SetReturnValue(1);
+    };
+    DialogDriver user;
+    user.OnDialog([&](QWidget& dialog) {
+        PostCommand({.code = MF_CMD_START_PROJECT, .projectGuid = project.settings.guid, .forOthers = true});
+        EXPECT_TRUE(QTest::qWaitFor([] { return TheCommandQueue().IsEmpty(); }));
+        Click(dialog, IdOk);
+    });
+    TheScriptQueue().EnqueueScript({});
+    RunQueues();
+    EXPECT_EQ(engine.runs.size(), 2u);
+    EXPECT_FALSE(project.IsMeasuring());
+}
+
 TEST_F(Core, AProjectIsOpenToOthersFromTheUsersLastAnswerToItsClose)
 {
     const QString path = project.files.path;

@@ -111,7 +111,7 @@ void ScriptRunner::WaitForQueuedScripts()
     while (HasScriptEngine() && TheScriptQueue().IsQueued(last)) {
         if (IsUserInterfaceThread()) {
             const QScopedValueRollback awaited(m_isAwaited, true);
-            if (!RunNextQueuedScript())
+            if (!RunNextQueuedScript() && !RunPreparation())
                 return; // called by the running script, which would wait for itself
         } else if (m_ending) {
             return;
@@ -159,6 +159,16 @@ bool ScriptRunner::RunNextQueuedScript()
                (m_isAwaited || !AwaitsSaves(script));
     };
     return TheScriptQueue().RunNext([this](ScriptInfo& script) { Run(script); }, mayRun);
+}
+
+bool ScriptRunner::RunPreparation()
+{
+    // Whoever awaits the running one would get the answer of this.
+    return m_current && !m_current->context.awaited &&
+           TheScriptQueue().RunInBetween([this](ScriptInfo& script) { Run(script); },
+                                         [](const ScriptInfo& script) {
+                                             return script.context.kind == ScriptKindOf(ScriptEvent::DaqPreparation);
+                                         });
 }
 
 void ScriptRunner::LetOthersBeServed()
