@@ -157,10 +157,12 @@ std::optional<FileStatus> FindFirstFile(const QString& pattern)
 
 std::optional<std::vector<FileStatus>> ListFolder(const QString& folder, const QString& pattern)
 {
+    constexpr std::chrono::seconds PatienceWithOthers{1};
     Drive* const drive = FindDrive(folder);
     const QByteArray nativeFolder = CallDrive(drive, [folder] { return NativeName(folder); });
-    std::optional<QStringList> names = CallDrive(drive, [nativeFolder] {
-        std::optional<QStringList> found = ReadFolderNames(nativeFolder);
+    const auto notFiles = std::make_shared<QSet<QString>>();
+    std::optional<QStringList> names = CallDrive(drive, [nativeFolder, notFiles] {
+        std::optional<QStringList> found = ReadFolderNames(nativeFolder, notFiles.get());
         if (!found)
             FailWith(errno);
         return found;
@@ -172,7 +174,11 @@ std::optional<std::vector<FileStatus>> ListFolder(const QString& folder, const Q
     std::vector<FileStatus> entries;
     for (const QString& name : *names) {
         const QByteArray path = nativeFolder + '/' + QFile::encodeName(name);
-        if (auto status = CallDrive(drive, [path] { return StatusOf(path); }))
+        // Another drive that is mounted in this folder, or that a link leads to, may be silent.
+        Drive* const other = !drive && notFiles->contains(name) ? FindDrive(folder + '/' + name) : nullptr;
+        const DriveCall how{.patience = other ? PatienceWithOthers : LongestDriveCall};
+        const auto ask = [path] { return StatusOf(path); };
+        if (auto status = CallDrive(other ? other : drive, ask, {}, how))
             entries.push_back(std::move(*status));
         else if (drive && LastErrorCode() == ETIMEDOUT)
             return std::nullopt;

@@ -29,7 +29,7 @@ void SyncFolder(const QByteArray& nativeFolder)
     }
 }
 
-std::optional<QStringList> ReadFolderNames(const QByteArray& nativeFolder)
+std::optional<QStringList> ReadFolderNames(const QByteArray& nativeFolder, QSet<QString>* notFiles)
 {
     DIR* folder = opendir(nativeFolder.constData());
     if (!folder)
@@ -37,8 +37,11 @@ std::optional<QStringList> ReadFolderNames(const QByteArray& nativeFolder)
     QStringList names;
     while (const dirent* entry = readdir(folder)) {
         const QString name = QFile::decodeName(entry->d_name);
-        if (name != u"." && name != u"..")
-            names.append(name);
+        if (name == u"." || name == u"..")
+            continue;
+        names.append(name);
+        if (notFiles && entry->d_type != DT_REG)
+            notFiles->insert(name);
     }
     closedir(folder);
     return names;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include <QByteArray>
+#include <QSet>
 #include <QString>
 #include <QStringList>
 
@@ -18,7 +19,8 @@ std::optional<QString> FindSpelling(const QString& folder, const QString& name);
 QByteArray ParentOf(const QByteArray& nativeName);
 /// Makes a new name in it survive a power cut. Not every file system can, and the file is in place either way.
 void SyncFolder(const QByteArray& nativeFolder);
-/// Without "." and "..", in no order. Nothing, with `errno` set, when the folder cannot be read.
-std::optional<QStringList> ReadFolderNames(const QByteArray& nativeFolder);
+/// Without "." and "..", in no order. Nothing, with `errno` set, when the folder cannot be read. `notFiles` gets those
+/// that may lead to another drive: folders and links.
+std::optional<QStringList> ReadFolderNames(const QByteArray& nativeFolder, QSet<QString>* notFiles = nullptr);
 
 } // namespace platform

@@ -1,4 +1,5 @@
 #include "platform/atomic_file.h"
+#include "platform/drive_calls.h"
 #include "platform/file_system.h"
 #include "platform/lock_file.h"
 #include "platform/path_mapper.h"
@@ -11,6 +12,7 @@
 #include <gmock/gmock.h>
 
 #include <atomic>
+#include <future>
 #include <thread>
 
 #include <fcntl.h>
@@ -198,4 +200,17 @@ TEST(MoveFile, RefusesAnExistingTargetAndCrossesFileSystems)
     EXPECT_EQ(ReadTestFile(other.filePath("a")), "A");
     EXPECT_EQ(GetFileStatus(other.filePath("a"))->modifiedUtcMilliseconds, 1'700'000'000'250);
     EXPECT_FALSE(QFile::exists(TestPath("a")));
+}
+
+TEST(ListFolder, DoesNotWaitForASilentDriveThatIsMountedInTheFolder)
+{
+    WriteTestFile(TestPath("home/Oven.dat"), "x");
+    QDir().mkpath(TestPath("home/far"));
+    std::promise<void> answer;
+    StandInForDrive(
+        TestPath("home/far"), [answered = answer.get_future().share()] { answered.wait(); }, std::chrono::seconds(1));
+    const auto entries = ListFolder(TestPath("home"), "*");
+    answer.set_value();
+    ASSERT_TRUE(entries);
+    EXPECT_THAT(*entries, testing::ElementsAre(testing::Field(&FileStatus::name, "Oven.dat")));
 }

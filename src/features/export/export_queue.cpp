@@ -225,7 +225,8 @@ void ExportQueue::FinishAllOf(const CProject* project)
     const PaintedWaits waits;
     QueueAwaited(project);
     // What a project goes on with does not touch its finished files.
-    const bool mayWait = project && !project->document.closing && FirstOf(project) && !ReachesFolder();
+    const bool mayWait = project && !project->document.closing && FirstOf(project) &&
+                         !(IsAnswering(project->files.path) && ReachesFolder());
     if (mayWait)
         TakeOverUses();
     while (Entry* entry = FirstOf(project, mayWait)) {
