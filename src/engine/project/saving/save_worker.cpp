@@ -31,6 +31,7 @@ namespace {
 
 constexpr int AttemptsPerPass = 100;
 constexpr double RetrySeconds = 10;
+constexpr double SilentRetrySeconds = 1;
 constexpr double HomeCheckSeconds = 60;
 constexpr double IdleCheckSeconds = 200;
 constexpr double CopyMoveSeconds = 86400;
@@ -244,8 +245,13 @@ SaveWorker::Outcome SaveWorker::Attempt(QueuedSave& request, CProject* project)
         m_lastSilence = GetPerformanceSeconds();
     if (answer == DriveAnswer::Late && !m_shuttingDown)
         return Outcome::Kept;
-    if (answer != DriveAnswer::Prompt)
-        return HandleFailure(request, project, WriteResult::Failed);
+    if (answer != DriveAnswer::Prompt) {
+        const Outcome outcome = HandleFailure(request, project, WriteResult::Failed);
+        // To ask again costs nothing, and who copies or changes the data of a stopped project waits only for a moment.
+        if (outcome == Outcome::Kept && request.IsProjectData())
+            request.lastErrorTime -= RetrySeconds - SilentRetrySeconds;
+        return outcome;
+    }
     if (request.kind == SaveKind::SecondCopy) {
         DeleteReplaced(request.path, false);
         MakeWayForCopy(request.path, request.copyOf);

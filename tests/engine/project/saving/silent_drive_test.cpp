@@ -155,10 +155,12 @@ TEST_F(SilentDrive, ItsProjectsScansWaitForItWhenTheyHaveNoOtherPlace)
     EXPECT_TRUE(saver.ResolveFailedSaves(*project)) << "the measurement ends";
     Attempt();
     server->GoOn();
-    EXPECT_TRUE(Await(60s, [&] {
-        Attempt();
-        return saver.PendingCount() == 0;
-    }));
+    constexpr int PatienceOfACopySeconds = 5;
+    for (int second = 0; second < PatienceOfACopySeconds; ++second) {
+        QThread::msleep(100);
+        clock.Advance(1);
+        saver.RunPass();
+    }
     EXPECT_EQ(Content("home/Oven.dat"), "111122223333");
 }
 
