@@ -1,0 +1,393 @@
+#include "common/numbers/number_reader.h"
+
+#include "common/numbers/number_scanner.h"
+#include "common/strings/characters.h"
+
+#include <QVarLengthArray>
+
+#include <algorithm>
+#include <array>
+#include <cmath>
+#include <span>
+#include <utility>
+
+namespace {
+
+constexpr char Blank = ' ';
+constexpr char Apostrophe = '\'';
+constexpr qsizetype ThousandsSize = 3;
+/// An even number of separators between them, for `IsTwoByTwo`.
+constexpr qsizetype MostGroups = 17;
+constexpr qsizetype LongestCounter = 10;
+
+/// Digits that stand side by side, and what parts them from those before.
+struct Group {
+    char separator = 0;
+    QByteArrayView digits;
+};
+
+using Groups = QVarLengthArray<Group, MostGroups>;
+
+/// Which of the groups belong to the number.
+struct Meaning {
+    qsizetype wholeGroups = 1;
+    bool hasDecimals = false; ///< in the group behind those
+    DecimalCharacter shown = DecimalCharacter::Unknown;
+};
+
+char CharacterAt(QByteArrayView text, qsizetype at)
+{
+    return at >= 0 && at < text.size() ? text[at] : '\0';
+}
+
+bool IsDigitAt(QByteArrayView text, qsizetype at)
+{
+    return IsAsciiDigit(static_cast<unsigned char>(CharacterAt(text, at)));
+}
+
+bool IsHigh(char character)
+{
+    return static_cast<unsigned char>(character) >= 0x80;
+}
+
+bool IsMark(char separator)
+{
+    return separator == '.' || separator == ',';
+}
+
+DecimalCharacter MarkOf(char separator)
+{
+    return separator == '.'   ? DecimalCharacter::Point
+           : separator == ',' ? DecimalCharacter::Comma
+                              : DecimalCharacter::Unknown;
+}
+
+/// What may stand between two groups of digits, and its size.
+std::pair<char, qsizetype> SeparatorAt(QByteArrayView text, qsizetype at)
+{
+    static constexpr std::pair<QByteArrayView, char> Separators[] = {{".", '.'},
+                                                                     {",", ','},
+                                                                     {" ", Blank},
+                                                                     {"\xA0", Blank},
+                                                                     {"'", '\''},
+                                                                     {"\xC2\xA0", Blank},
+                                                                     {"\xE2\x80\xAF", Blank},
+                                                                     {"\xE2\x80\x89", Blank},
+                                                                     {"\x92", Apostrophe},
+                                                                     {"\xE2\x80\x99", Apostrophe}};
+    const QByteArrayView rest = text.sliced(std::min(at, text.size()));
+    for (const auto& [bytes, character] : Separators) {
+        if (rest.startsWith(bytes))
+            return {character, bytes.size()};
+    }
+    return {'\0', 0};
+}
+
+qsizetype SkipBlanks(QByteArrayView text, qsizetype at)
+{
+    for (auto found = SeparatorAt(text, at); found.first == Blank; found = SeparatorAt(text, at))
+        at += found.second;
+    return at;
+}
+
+qsizetype SkipWhiteSpace(QByteArrayView text, qsizetype at)
+{
+    for (qsizetype before = -1; before != at;) {
+        before = at;
+        at = SkipBlanks(text, at);
+        while (at < text.size() && IsAsciiSpace(static_cast<unsigned char>(text[at])))
+            ++at;
+    }
+    return at;
+}
+
+/// Skips a sign and returns it; 0 without one.
+int TakeSign(QByteArrayView text, qsizetype& at)
+{
+    static constexpr std::pair<QByteArrayView, int> Signs[] = {{"+", 1}, {"-", -1}, {"\xE2\x88\x92", -1}};
+    for (const auto& [bytes, sign] : Signs) {
+        if (text.sliced(at).startsWith(bytes)) {
+            at += bytes.size();
+            return sign;
+        }
+    }
+    return 0;
+}
+
+QByteArrayView DigitsAt(QByteArrayView text, qsizetype at)
+{
+    qsizetype end = at;
+    while (IsDigitAt(text, end))
+        ++end;
+    return text.sliced(at, end - at);
+}
+
+qsizetype EndOf(QByteArrayView text, const Group& group)
+{
+    return group.digits.end() - text.begin();
+}
+
+bool CanPrecedeThousands(QByteArrayView digits)
+{
+    return !digits.isEmpty() && digits.size() <= ThousandsSize && digits.front() != '0';
+}
+
+/// All digits that one number could have, and those of a list that is written as closely.
+Groups TakeGroups(QByteArrayView text, qsizetype at)
+{
+    Groups groups = {{0, DigitsAt(text, at)}};
+    while (groups.size() < MostGroups) {
+        at = EndOf(text, groups.back());
+        const auto [separator, size] = SeparatorAt(text, at);
+        if (size == 0 || !IsDigitAt(text, at + size))
+            break;
+        const QByteArrayView digits = DigitsAt(text, at + size);
+        const bool isFirst = groups.size() == 1;
+        if (separator == Blank &&
+            (isFirst ? !CanPrecedeThousands(groups.front().digits) || digits.size() != ThousandsSize
+                     : groups.back().separator != Blank))
+            break;
+        groups.push_back({separator, digits});
+    }
+    return groups;
+}
+
+/// How many groups behind the first are thousands of it.
+qsizetype CountThousands(const Groups& groups)
+{
+    if (groups.size() < 2 || !CanPrecedeThousands(groups.front().digits))
+        return 0;
+    const auto isOther = [&](const Group& group) {
+        return group.separator != groups[1].separator || group.digits.size() != ThousandsSize;
+    };
+    return std::find_if(groups.begin() + 1, groups.end(), isOther) - groups.begin() - 1;
+}
+
+bool IsAddress(const Groups& groups)
+{
+    constexpr qsizetype Parts = 4;
+    constexpr int LargestPart = 255;
+    return groups.size() == Parts && std::all_of(groups.begin() + 1, groups.end(), [](const Group& group) {
+               return group.separator == '.' && LeadingInt(group.digits) <= LargestPart;
+           });
+}
+
+/// "21,5,22,5" could be two numbers or four.
+bool IsTwoByTwo(const Groups& groups)
+{
+    const bool hasOnlyCommas =
+        std::all_of(groups.begin() + 1, groups.end(), [](const Group& group) { return group.separator == ','; });
+    return hasOnlyCommas && groups.size() % 2 == 0 && LeadingDouble(groups[1].digits) != 0;
+}
+
+/// Nothing where it is no number or a person would be in doubt. A unit or an exponent behind shows that the groups are
+/// one number; `isListed` is one behind another number and a comma.
+std::optional<Meaning> Understand(const Groups& groups, DecimalCharacter known, bool isListed, bool hasUnit,
+                                  bool hasExponent)
+{
+    const qsizetype more = groups.size() - 1;
+    if (more == 0)
+        return Meaning{};
+    const char separator = groups[1].separator;
+    const qsizetype thousands = CountThousands(groups);
+    if (!isListed || (hasUnit && more == 1)) {
+        if (more == 1 && IsMark(separator)) {
+            const bool isAmbiguous = thousands == 1 && !hasExponent;
+            if (isAmbiguous && known != DecimalCharacter::Unknown && known != MarkOf(separator))
+                return Meaning{2};
+            return Meaning{1, true, isAmbiguous ? DecimalCharacter::Unknown : MarkOf(separator)};
+        }
+        const char last = groups.back().separator;
+        const bool hasDecimals = thousands + 1 == more && IsMark(last) && last != separator;
+        if (thousands > 0 && (thousands == more || hasDecimals) && !IsAddress(groups)) {
+            if (known == DecimalCharacter::Unknown && !hasUnit && !(separator == Blank && hasDecimals))
+                return std::nullopt;
+            return Meaning{thousands + 1, hasDecimals, hasDecimals ? MarkOf(last) : DecimalCharacter::Unknown};
+        }
+    }
+    if (known != DecimalCharacter::Unknown || !IsMark(separator))
+        return std::nullopt;
+    if (separator == ',')
+        return !isListed && IsTwoByTwo(groups) ? std::nullopt : std::optional(Meaning{});
+    return more == 1 || groups[2].separator == ',' ? std::optional(Meaning{1, true, DecimalCharacter::Point})
+                                                   : std::nullopt;
+}
+
+/// The exponent at the place, which may stand apart as in "+1.2500 E+02". Empty without one.
+QByteArrayView ExponentAt(QByteArrayView text, qsizetype at)
+{
+    const qsizetype start = SkipBlanks(text, at);
+    const char letter = CharacterAt(text, start);
+    qsizetype digits = start + 1;
+    const char sign = CharacterAt(text, digits);
+    const bool hasSign = sign == '+' || sign == '-';
+    digits += hasSign;
+    const bool isExponent = letter == 'E' || letter == 'e' ? hasSign || start == at : letter == 'D' && hasSign;
+    if (!isExponent || !IsDigitAt(text, digits))
+        return {};
+    return text.sliced(start, digits - start + DigitsAt(text, digits).size());
+}
+
+bool HasUnitAt(QByteArrayView text, qsizetype at)
+{
+    const char character = CharacterAt(text, SkipBlanks(text, at));
+    return IsAsciiLetter(static_cast<unsigned char>(character)) || IsHigh(character) || character == '%' ||
+           character == '[';
+}
+
+/// A date, a time or the like, whose first part ends at the place.
+bool IsDateOrTime(QByteArrayView text, QByteArrayView first, qsizetype at)
+{
+    const char separator = CharacterAt(text, at);
+    if (!QByteArrayView(":-/").contains(separator) || !IsDigitAt(text, at + 1))
+        return false;
+    std::array<qsizetype, 3> sizes = {first.size(), 0, 0};
+    for (std::size_t part = 1; part < sizes.size() && CharacterAt(text, at) == separator; ++part) {
+        const qsizetype start = ++at;
+        while (IsAsciiLetterOrDigit(static_cast<unsigned char>(CharacterAt(text, at))))
+            ++at;
+        sizes[part] = at - start;
+    }
+    const auto [one, two, three] = sizes;
+    if (separator == ':')
+        return one <= 2 && two == 2 && (three == 0 || three == 2);
+    constexpr qsizetype YearSize = 4;
+    return two <= 2 && IsDigitAt(text, at - 1) &&
+           (one == YearSize ? three == 1 || three == 2 : one <= 2 && (three == 2 || three == YearSize));
+}
+
+/// Whether what follows makes another number or none of the digits before: "12?73", "0x1F", "1.5E", "12.5-".
+bool IsSpoiltAt(QByteArrayView text, qsizetype at)
+{
+    const char next = CharacterAt(text, at);
+    const char second = CharacterAt(text, at + 1);
+    const qsizetype apart = SkipBlanks(text, at);
+    if (QByteArrayView("xX*").contains(CharacterAt(text, apart)) &&
+        text.sliced(SkipBlanks(text, apart + 1)).startsWith("10^"))
+        return true;
+    switch (next) {
+    case '?':
+        return true;
+    case 'e':
+    case 'E':
+        return !IsAsciiLetter(static_cast<unsigned char>(second)) && !IsHigh(second);
+    case '-': {
+        const qsizetype behind = SkipBlanks(text, at + 1);
+        return !IsDigitAt(text, behind) && !(CharacterAt(text, behind) == '.' && IsDigitAt(text, behind + 1));
+    }
+    case ' ':
+        return (CharacterAt(text, apart) == 'E' || CharacterAt(text, apart) == 'e') && IsDigitAt(text, apart + 1);
+    case 'x':
+    case 'X':
+        return HexDigitValue(static_cast<unsigned char>(second)) >= 0;
+    default:
+        break;
+    }
+    if (apart != at)
+        return false;
+    while (IsHigh(CharacterAt(text, at)))
+        ++at;
+    const bool isDamage = IsHigh(next) || (at < text.size() && QByteArrayView(".'!$@^`~_\0", 10).contains(next));
+    return isDamage && IsDigitAt(text, IsHigh(next) ? at : at + 1);
+}
+
+/// Decimals from `limit` on are left out; nothing when more than those lies behind.
+std::optional<TextNumber> Read(QByteArrayView text, qsizetype start, DecimalCharacter known, qsizetype limit)
+{
+    start = SkipWhiteSpace(text, std::clamp<qsizetype>(start, 0, text.size()));
+    qsizetype at = start;
+    const int sign = TakeSign(text, at);
+    at = SkipBlanks(text, at);
+    const bool beginsWithMark =
+        CharacterAt(text, at) == '.' || (CharacterAt(text, at) == ',' && known == DecimalCharacter::Comma);
+    if (!IsDigitAt(text, at) && !(beginsWithMark && IsDigitAt(text, at + 1)))
+        return std::nullopt;
+
+    const Groups groups = TakeGroups(text, at);
+    const qsizetype groupsEnd = EndOf(text, groups.back());
+    QByteArrayView exponent = ExponentAt(text, groupsEnd);
+    const bool isListed =
+        known == DecimalCharacter::Unknown && CharacterAt(text, start - 1) == ',' && IsDigitAt(text, start - 2);
+    const std::optional<Meaning> meaning =
+        Understand(groups, known, isListed, HasUnitAt(text, groupsEnd), !exponent.isEmpty());
+    if (!meaning)
+        return std::nullopt;
+
+    QVarLengthArray<char, 64> number;
+    for (const Group& group : std::span(groups).first(meaning->wholeGroups))
+        number.append(group.digits.data(), group.digits.size());
+    qsizetype end = EndOf(text, groups[meaning->wholeGroups - 1]);
+    if (end > limit)
+        return std::nullopt;
+    if (meaning->hasDecimals) {
+        const Group& decimals = groups[meaning->wholeGroups];
+        end = EndOf(text, decimals);
+        number.append('.');
+        const qsizetype cut = std::clamp<qsizetype>(end - limit, 0, decimals.digits.size());
+        number.append(decimals.digits.data(), decimals.digits.size() - cut);
+    }
+    if (end != groupsEnd)
+        exponent = {};
+    if (!exponent.isEmpty()) {
+        end = exponent.end() - text.begin();
+        if (end > limit && LeadingInt(exponent.sliced(1)) != 0)
+            return std::nullopt;
+        number.append('E');
+        number.append(exponent.data() + 1, exponent.size() - 1);
+    }
+    const bool isBare = sign == 0 && !QByteArrayView("+-").contains(CharacterAt(text, start - 1)) &&
+                        !meaning->hasDecimals && meaning->wholeGroups == 1 && exponent.isEmpty();
+    if (IsSpoiltAt(text, end) || (isBare && IsDateOrTime(text, groups.front().digits, end)))
+        return std::nullopt;
+    const double value = LeadingDouble(QByteArrayView(number.data(), number.size()));
+    if (!std::isfinite(value))
+        return std::nullopt;
+    return TextNumber{sign < 0 ? -value : value, end, meaning->shown};
+}
+
+/// Whether the user's length cuts one value out of several, so that the digits behind are another's.
+bool IsOneOfSeveral(QByteArrayView text, qsizetype start, qsizetype end)
+{
+    const QByteArrayView field = text.sliced(start, end - start);
+    if (!IsDigitAt(text, end))
+        return QByteArrayView(" ,;:-/\t").contains(CharacterAt(text, end)) && !field.contains(',');
+    if (IsDigitAt(text, start) && IsDigitAt(text, start - 1))
+        return true;
+    // The next value of a telegram is as long, and has its point at the same place.
+    const QByteArrayView next = text.sliced(end, std::min(field.size(), text.size() - end));
+    const auto isOther = [](char each) { return each != '.' && !IsAsciiDigit(static_cast<unsigned char>(each)); };
+    return next.size() == field.size() && std::ranges::none_of(next, isOther) &&
+           next.indexOf('.') == field.indexOf('.') &&
+           (field.contains('.') || field.startsWith('0') || DigitsAt(text, start).size() > LongestCounter);
+}
+
+} // namespace
+
+std::optional<TextNumber> ReadNumber(QByteArrayView text, qsizetype start, DecimalCharacter known)
+{
+    return Read(text, start, known, text.size());
+}
+
+std::optional<TextNumber> ReadCellNumber(QByteArrayView cell, DecimalCharacter known)
+{
+    cell = cell.trimmed();
+    if (cell.size() > 1 && cell.front() == '"' && cell.back() == '"')
+        cell = cell.sliced(1, cell.size() - 2);
+    const std::optional<TextNumber> number = ReadNumber(cell, 0, known);
+    if (!number)
+        return std::nullopt;
+    qsizetype behind = number->end;
+    while (behind < cell.size() && QByteArrayView(" \t+-/:;,*|xX").contains(cell[behind]))
+        ++behind;
+    return IsDigitAt(cell, behind) ? std::nullopt : number;
+}
+
+std::optional<double> ReadNumberWithin(QByteArrayView text, qsizetype start, qsizetype length)
+{
+    start = std::clamp<qsizetype>(start, 0, text.size());
+    const qsizetype end = std::min(start + length, text.size());
+    std::optional<TextNumber> number = Read(text, start, DecimalCharacter::Unknown, end);
+    if (!number && IsOneOfSeveral(text, start, end))
+        number = ReadNumber(text.first(end), start, DecimalCharacter::Unknown);
+    return number ? std::optional(number->value) : std::nullopt;
+}
