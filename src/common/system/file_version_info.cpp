@@ -30,7 +30,7 @@ std::optional<FileVersionInfo> FileVersionInfo::OfFile(const QString& path)
 
 FileVersionInfo FileVersionInfo::OfProgram()
 {
-    return ParseVersion(ZELK_VERSION).value_or(FileVersionInfo());
+    return ParseVersion(ZELK_VERSION "." ZELK_BUILD_NUMBER).value_or(FileVersionInfo());
 }
 
 QString FileVersionInfo::ToText() const
