@@ -97,7 +97,7 @@ private:
     std::vector<Line> m_lines;
     ADReplyState m_scan;
     QByteArray m_reply;
-    LateReplyGuard m_lateReplies{ReplySender::Unknown};
+    LateReplyGuard m_lateReplies;
 
     ADCmdInfo m_startCommand;
     bool m_isRestartDue = false; ///< An instrument that was off has forgotten what the start command set up.
