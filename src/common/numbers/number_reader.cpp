@@ -379,7 +379,9 @@ std::optional<TextNumber> ReadCellNumber(QByteArrayView cell, DecimalCharacter k
     qsizetype behind = number->end;
     while (behind < cell.size() && QByteArrayView(" \t+-/:;,*|xX").contains(cell[behind]))
         ++behind;
-    return IsDigitAt(cell, behind) ? std::nullopt : number;
+    const bool isPerUnit = cell.sliced(behind).startsWith("1/") &&
+                           IsAsciiLetter(static_cast<unsigned char>(CharacterAt(cell, behind + 2)));
+    return IsDigitAt(cell, behind) && !isPerUnit ? std::nullopt : number;
 }
 
 std::optional<double> ReadNumberWithin(QByteArrayView text, qsizetype start, qsizetype length)
