@@ -11,14 +11,15 @@ namespace fs = std::filesystem;
 
 namespace {
 
-/// Processes may end meanwhile.
+/// Processes may end meanwhile. False for a folder that only another user may read.
 template <class Take>
-void ForEachEntry(const fs::path& folder, Take take)
+bool ForEachEntry(const fs::path& folder, Take take)
 {
     std::error_code error;
     for (fs::directory_iterator entry(folder, error); !error && entry != fs::directory_iterator();
          entry.increment(error))
         take(entry->path());
+    return error != std::errc::permission_denied;
 }
 
 } // namespace
@@ -30,7 +31,7 @@ WrittenFiles::WrittenFiles()
         if (first < '0' || first > '9')
             return;
         // Only the links are looked at, never the files: some of those may be on a drive that hangs.
-        ForEachEntry(process / "fd", [this](const fs::path& descriptor) {
+        m_isComplete &= ForEachEntry(process / "fd", [this](const fs::path& descriptor) {
             std::error_code error;
             const fs::perms access = fs::symlink_status(descriptor, error).permissions();
             if (!error && (access & fs::perms::owner_write) != fs::perms::none)

@@ -13,8 +13,11 @@ public:
     WrittenFiles();
 
     bool Contains(const QString& path) const;
+    /// False when it may not know what other users' processes have open.
+    bool IsComplete() const { return m_isComplete; }
 
 private:
+    bool m_isComplete = true;
     std::vector<std::filesystem::path> m_files;
 };
 

@@ -5,6 +5,7 @@
 #include "common/files/files.h"
 #include "common/files/folders.h"
 #include "common/files/lost_drives.h"
+#include "common/files/path_substitutions.h"
 #include "common/files/paths.h"
 #include "common/format.h"
 #include "common/log/guarded.h"
@@ -19,6 +20,7 @@
 #include "engine/project/model/project.h"
 #include "engine/project/recording/writing/save_data.h"
 #include "engine/settings/messages/messages.h"
+#include "platform/drive_calls.h"
 #include "platform/file_system.h"
 
 #include <QScopeGuard>
@@ -32,6 +34,8 @@ constexpr int FileDriverTraceCategory = 100;
 constexpr double SettleSeconds = 2;
 /// For a file whose rows do not tell when the next one will come.
 constexpr double UnknownRowInterval = 60;
+/// For a file that another user's program may still have open.
+constexpr double UnseenRestSeconds = 300;
 constexpr double MillisecondsPerSecond = 1000;
 
 std::optional<std::size_t> SourceIn(const FileDriverSettings& settings, const QString& path, const QString& deviceId)
@@ -91,10 +95,13 @@ std::vector<FoundFile> FileCollector::FindFiles()
     m_writtenFiles.reset();
     std::vector<FoundFile> all;
     for (const FDSearchInfo& search : m_settings.searchPaths) {
-        if (!missingFolders.contains(search.path))
-            std::ranges::move(ListFiles(search.path, search.mask, search.flags.Has(FDSearchFlag::Subfolders)),
-                              std::back_inserter(all));
+        if (missingFolders.contains(search.path))
+            continue;
+        const bool withSubfolders = search.flags.Has(FDSearchFlag::Subfolders);
+        m_watch.Watch(ApplyPathSubstitutions(search.path), withSubfolders);
+        std::ranges::move(ListFiles(search.path, search.mask, withSubfolders), std::back_inserter(all));
     }
+    m_watch.Update();
     std::vector<FoundFile> files;
     std::ranges::copy_if(all, std::back_inserter(files), [&](const FoundFile& file) {
         const bool isForOther = m_settings.fileType == FDFileType::Ascii
@@ -135,7 +142,8 @@ void FileCollector::PutAwayLeftFiles(const std::vector<FoundFile>& files)
     }
 }
 
-/// A logger may leave its file alone between two rows. What it writes after the file was removed would be lost.
+/// A logger may leave its file alone between two rows. What it writes after the file was removed would be lost, or come
+/// once more with all the rows before.
 bool FileCollector::IsFinished(const FoundFile& file, const std::vector<FoundFile>& all)
 {
     const double now = GetPerformanceSeconds();
@@ -144,24 +152,25 @@ bool FileCollector::IsFinished(const FoundFile& file, const std::vector<FoundFil
     if (sighting.modified != file.modified)
         sighting = {file.modified, now, !isNew};
     // The clock of a file server may be ahead or behind, so that only an old file tells by its time that it is whole.
-    const double age = std::abs(GetTimeSecondsUtc() - static_cast<double>(file.modified) / MillisecondsPerSecond);
-    const bool isOld = age > SecondsPerDay && !sighting.hasChanged;
-    const double quiet = now - sighting.since;
-    if ((!isOld && quiet < SettleSeconds) || IsOpenForWriting(file.path))
+    const double age = GetTimeSecondsUtc() - static_cast<double>(file.modified) / MillisecondsPerSecond;
+    const bool isOld = std::abs(age) > SecondsPerDay && !sighting.hasChanged;
+    const double quiet = std::max(now - sighting.since, platform::FindDrive(file.path) ? 0 : age);
+    using Activity = platform::FolderWatch::Activity;
+    const Activity activity = m_watch.LastActivity(file.path);
+    const bool isSettled = isOld || activity == Activity::MovedIn || quiet >= SettleSeconds;
+    if (!isSettled || (activity == Activity::Written && quiet < SecondsPerHour))
         return false;
-    if (isOld || HasSuccessor(file, all))
+    if (!m_writtenFiles)
+        m_writtenFiles.emplace();
+    if (m_writtenFiles->Contains(file.path))
+        return false;
+    if (isOld || activity == Activity::MovedIn || HasSuccessor(file, all))
         return true;
     if (!sighting.rowInterval)
         sighting.rowInterval = FindRowInterval(file.path);
     constexpr double LatestRow = 1.5;
-    return quiet >= *sighting.rowInterval * LatestRow;
-}
-
-bool FileCollector::IsOpenForWriting(const QString& path)
-{
-    if (!m_writtenFiles)
-        m_writtenFiles.emplace();
-    return m_writtenFiles->Contains(path);
+    const bool mayBeOpen = activity == Activity::Unseen && !m_writtenFiles->IsComplete();
+    return quiet >= std::max(*sighting.rowInterval * LatestRow, mayBeOpen ? UnseenRestSeconds : 0);
 }
 
 /// Whether the source has gone on to another file. Only of text files does the name tell the source.

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "drivers/file_import/pending_scans_file.h"
+#include "platform/folder_watch.h"
 #include "platform/open_files.h"
 
 #include <QHash>
@@ -50,7 +51,6 @@ private:
     };
 
     bool IsFinished(const FoundFile& file, const std::vector<FoundFile>& all);
-    bool IsOpenForWriting(const QString& path);
     bool HasSuccessor(const FoundFile& file, const std::vector<FoundFile>& all) const;
     double FindRowInterval(const QString& path) const;
     bool IsInMoveDirectory(const QString& path) const;
@@ -69,6 +69,7 @@ private:
     const int m_channels;
     const std::vector<FileDriverSettings> m_others;
     QHash<QString, Sighting> m_sightings;
+    platform::FolderWatch m_watch;
     std::optional<platform::WrittenFiles> m_writtenFiles; ///< In this look, once it was needed.
     QHash<QString, std::int64_t> m_filesOfOthers; ///< which only their content tells, and when they were written
     QSet<QString> m_complainedOf;

@@ -20,10 +20,12 @@
 
 #include <QDir>
 #include <QElapsedTimer>
+#include <QProcess>
 
 #include <gmock/gmock.h>
 
 #include <mutex>
+#include <unistd.h>
 
 using testing::ElementsAre;
 using testing::IsEmpty;
@@ -70,7 +72,7 @@ protected:
     /// As a logger on this computer leaves it.
     void Write(const QString& name, const QByteArray& content)
     {
-        Drop(name, content);
+        WriteTestFile(TestPath("in/" + name), content);
         platform::SetFileModifiedTime(TestPath("in/" + name), engine.clock.UtcMilliseconds());
     }
 
@@ -350,7 +352,7 @@ TEST_F(FileDevice, LeavesAFileThatIsStillBeingWritten)
 
     // Its rows are too far apart to tell by a short rest.
     Write("oven-1.csv", Lines({0, 20}));
-    EXPECT_THAT(Cycle() + Cycle(10) + Cycle(15), IsEmpty());
+    EXPECT_THAT(Cycle() + Cycle(10) + Cycle(14), IsEmpty());
     Write("oven-2.csv", Lines({40}));
     EXPECT_THAT(Cycle(), ElementsAre("0: 0", "20: 20")) << "the logger has gone on to the next file";
     EXPECT_THAT(Cycle() + Cycle(30), IsEmpty());
@@ -362,6 +364,38 @@ TEST_F(FileDevice, LeavesAFileThatIsStillBeingWritten)
     EXPECT_THAT(Cycle() + Cycle(600) + Cycle(600), IsEmpty());
     logger.close();
     EXPECT_THAT(Cycle(), ElementsAre("1: 1", "2: 2"));
+}
+
+TEST_F(FileDevice, AFileThatWasMovedInAsAWholeIsTakenAtOnce)
+{
+    settings.searchPaths = {{TestPath("in"), FDSearchFlag::Subfolders}};
+    QDir().mkpath(TestPath("in/day"));
+    EXPECT_THAT(Cycle(), IsEmpty());
+    for (const char* name : {"in/oven.csv", "in/day/oven.csv"}) {
+        WriteTestFile(TestPath("new"), Lines({0, 50}));
+        platform::SetFileModifiedTime(TestPath("new"), engine.clock.UtcMilliseconds());
+        QFile::rename(TestPath("new"), TestPath(name));
+        EXPECT_THAT(Cycle(), ElementsAre("0: 0", "50: 50"));
+    }
+}
+
+TEST_F(FileDevice, LeavesAFileThatALoggerOfAnotherUserHasOpen)
+{
+    Write("oven.csv", Lines({1, 2}));
+    QFile logger(TestPath("in/oven.csv"));
+    ASSERT_TRUE(logger.open(QIODevice::Append));
+    constexpr uid_t Nobody = 65534;
+    if (geteuid() == 0) {
+        QProcess::execute("chown", {"-R", QString::number(Nobody), TestPath("..")});
+        ASSERT_EQ(seteuid(Nobody), 0);
+    }
+    EXPECT_THAT(Cycle() + Cycle(200), IsEmpty()) << "what was opened before cannot be seen";
+    logger.write(Lines({3}));
+    logger.flush();
+    EXPECT_THAT(Cycle() + Cycle(600) + Cycle(600), IsEmpty());
+    logger.close();
+    EXPECT_THAT(Cycle(), ElementsAre("1: 1", "2: 2", "3: 3"));
+    ASSERT_EQ(seteuid(getuid()), 0);
 }
 
 TEST_F(FileDevice, ALoggerMayGoOnWithoutAHeaderInAFileThatWasTakenFromIt)
