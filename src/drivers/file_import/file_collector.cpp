@@ -226,9 +226,10 @@ bool FileCollector::TakeFile(const FoundFile& file, TakenFiles& taken, PendingSc
     if (!IsAsFound(file) || (m_settings.fileType == FDFileType::Ascii && hasToWait(FindSource(file.path, {}))))
         return false;
 
-    std::optional<FDProjectInfo> imported = Import(file.path);
+    QString unread;
+    std::optional<FDProjectInfo> imported = Import(file.path, &unread);
     if (!imported) {
-        Complain(file.path, "cannot import");
+        Complain(file.path, "cannot import", unread);
         return false;
     }
     if (!HasValidValue(imported->data, imported->blockLength, imported->fileChannels)) {
@@ -263,7 +264,7 @@ bool FileCollector::TakeFile(const FoundFile& file, TakenFiles& taken, PendingSc
     return false;
 }
 
-std::optional<FileCollector::FDProjectInfo> FileCollector::Import(const QString& path) const
+std::optional<FileCollector::FDProjectInfo> FileCollector::Import(const QString& path, QString* unread) const
 {
     // The importer would wait a minute for a file that is held; a later cycle does as well.
     if (!OpenFileShared(path, OpenMode::Read, Share::DenyWrite))
@@ -278,7 +279,7 @@ std::optional<FileCollector::FDProjectInfo> FileCollector::Import(const QString&
     const ImportOptions options{IMPORT_NO_PROGRESS, IMPORT_QUIET, IMPORT_WHOLE_FILE};
     const QString projectPath =
         m_settings.fileType == FDFileType::Ascii
-            ? ImportAsciiFileAndOpen({m_settings.asciiImport, path, temporary, options}, QString())
+            ? ImportAsciiFileAndOpen({m_settings.asciiImport, path, temporary, options, unread}, QString())
             : ImportDataFileAndOpen(path, temporary, {}, options);
     const std::shared_ptr<CProject> project = CreateProject(OpenKind::Hidden);
     const ProjectOpenOptions open{.flags = {ProjectOpenFlag::Quiet, ProjectOpenFlag::SkipAccessCheck}};
@@ -349,16 +350,16 @@ std::vector<std::uint8_t> FileCollector::MakeRecords(const TakenFiles& taken, co
     return records;
 }
 
-void FileCollector::Complain(const QString& path, const char* trouble)
+void FileCollector::Complain(const QString& path, const char* trouble, const QString& place)
 {
     if (!m_complainedOf.contains(path))
-        Log(trouble, path);
+        Log(trouble, path, place);
     m_complainedOf += path;
 }
 
-void FileCollector::Log(const char* trouble, const QString& path) const
+void FileCollector::Log(const char* trouble, const QString& path, const QString& place) const
 {
-    const QString text = Format("%s: %s %s", m_deviceName, trouble, path);
+    const QString text = Format("%s: %s %s%s", m_deviceName, trouble, path, place.isEmpty() ? "" : ": " + place);
     WriteLogLine(text);
     AddDeviceMessage(MessageKind::SystemInformation, text);
 }

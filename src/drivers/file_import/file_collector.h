@@ -57,12 +57,13 @@ private:
     std::optional<std::size_t> FindSource(const QString& path, const QString& deviceId) const;
     bool IsForOtherDevice(const QString& path, const QString& deviceId) const;
     bool TakeFile(const FoundFile& file, TakenFiles& taken, PendingScansFile& store);
-    std::optional<FDProjectInfo> Import(const QString& path) const;
+    /// `unread` gets the first cell that it could not read, if that was why it failed.
+    std::optional<FDProjectInfo> Import(const QString& path, QString* unread = nullptr) const;
     bool PutAway(const QString& path);
     PendingScans MakeScans(const TakenFiles& taken) const;
     std::vector<std::uint8_t> MakeRecords(const TakenFiles& taken, const FDProjectInfo& timeSource) const;
-    void Complain(const QString& path, const char* trouble);
-    void Log(const char* trouble, const QString& path) const;
+    void Complain(const QString& path, const char* trouble, const QString& place = {});
+    void Log(const char* trouble, const QString& path, const QString& place = {}) const;
 
     const QString m_deviceName;
     const FileDriverSettings m_settings;

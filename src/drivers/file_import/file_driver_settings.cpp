@@ -30,7 +30,8 @@ void FileDriverSettings::Read(LocalLinesReader& reader)
 {
     int pathCount = 0;
     int sourceCount = 0;
-    reader.TakeNumbers(pathCount, sourceCount, fileType, afterImport);
+    bool countsValuesOnly = false;
+    reader.TakeNumbers(pathCount, sourceCount, fileType, afterImport, countsValuesOnly);
     moveDirectory = reader.TakeText();
 
     std::uint32_t flags = 0;
@@ -40,6 +41,7 @@ void FileDriverSettings::Read(LocalLinesReader& reader)
         reader.SkipLine();
     }
     ParseAsciiImportSettings(asciiImport, reader);
+    asciiImport.beginsWithBlankColumn = asciiImport.delimiter == ' ' && !countsValuesOnly;
 
     int channels = 0;
     for (int entry = 0; entry < std::min(sourceCount, MostEntries); ++entry) {
@@ -51,8 +53,9 @@ void FileDriverSettings::Read(LocalLinesReader& reader)
 
 void FileDriverSettings::Write(LocalLinesWriter& writer) const
 {
-    writer.Raw(FormatBytes("%d,%d,%d,%d,0,0,0,0,0,0,0\n", static_cast<int>(searchPaths.size()),
-                           static_cast<int>(sources.size()), fileType, afterImport));
+    const bool countsValuesOnly = asciiImport.delimiter == ' ' && !asciiImport.beginsWithBlankColumn;
+    writer.Raw(FormatBytes("%d,%d,%d,%d,%d,0,0,0,0,0,0\n", static_cast<int>(searchPaths.size()),
+                           static_cast<int>(sources.size()), fileType, afterImport, int{countsValuesOnly}));
     WriteText(writer, moveDirectory);
     for (const FDSearchInfo& search : searchPaths) {
         writer.Raw(FormatBytes("%d,0\n", search.flags.Raw()));

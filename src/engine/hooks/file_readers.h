@@ -17,6 +17,7 @@ struct AsciiImportRequest {
     QString filePath = {};
     QString projectPath = {};
     ImportOptions options = {};
+    QString* unread = nullptr; ///< With `IMPORT_WHOLE_FILE`, gets the first cell that cannot be read, and its place.
 };
 
 /// The dialog of the settings.

@@ -44,6 +44,5 @@ inline constexpr Text CsvFiles{3302, "CSV files (*.csv)"};
 inline constexpr Text ExportTopic{3451, "Export"};
 inline constexpr Text AutomationTopic{24144, "Automation"};
 inline constexpr Text ScriptButtonText{3479, "Button text"};
-inline constexpr Text ExportChannelNumber{3630, "Channel number"};
 inline constexpr Text ExportChannelName{3631, "Channel name"};
 } // namespace text

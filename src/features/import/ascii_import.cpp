@@ -18,11 +18,13 @@
 #include "engine/project/import/texts.h"
 #include "engine/project/model/project.h"
 #include "engine/project/scan/time_base.h"
-#include "features/import/exported_rows.h"
+#include "features/import/ascii_lines.h"
+#include "features/import/export_layout.h"
+
+#include <QRegularExpression>
 
 #include <algorithm>
 #include <cmath>
-#include <map>
 
 namespace {
 
@@ -30,6 +32,7 @@ constexpr char SettingsFileName[] = "#AsciiImport.inf";
 constexpr qsizetype LongestCountedField = 999;
 constexpr qsizetype ExaminedLastFieldLength = 49;
 constexpr int ImportedDecimals = 4;
+constexpr int ExaminedLines = 1000;
 // They keep times that are sums from showing a last digit too low.
 constexpr double IntervalNudge = 5e-8;
 constexpr double StartNudge = 1e-6;
@@ -65,29 +68,27 @@ bool HasValueText(std::span<const QByteArrayView> fields)
     return std::ranges::any_of(fields, [](QByteArrayView field) { return !field.trimmed().isEmpty(); });
 }
 
-/// Unlike a heading or a remark.
-bool LooksLikeScan(QByteArrayView line)
+bool HasNumber(std::span<const QByteArrayView> fields)
 {
-    line = line.trimmed();
-    if (line.startsWith('"'))
-        line = line.sliced(1);
-    return !line.isEmpty() && IsAsciiDigit(line.front());
+    return std::ranges::any_of(
+        fields, [](QByteArrayView field) { return ReadCellNumber(field, DecimalCharacter::Point).has_value(); });
 }
 
-/// Alike for the lines of a table, also where one of them cannot be read.
-std::pair<char, qsizetype> ShapeOf(QByteArrayView line, char delimiter)
+/// As opposed to a text such as "OVER", a time, a date or an address, which are no values.
+bool IsDamagedNumber(QByteArrayView field)
 {
-    const char* const end = std::ranges::find_if_not(line, [](char each) { return IsAsciiDigit(each); });
-    return {end == line.end() ? '\0' : *end, std::ranges::count(line, delimiter)};
+    static const QRegularExpression pattern(
+        R"(^[" +\-.,]*(?!\d+:\d\d|\d{1,4}([-/.])\d\d?\1\d{1,4}(?!\d)|\d+(\.\d+){3}"?$)\d)");
+    return pattern.match(QString::fromLatin1(field)).hasMatch() && !ReadCellNumber(field, DecimalCharacter::Point);
 }
 
 /// Reads one file into a project.
 class AsciiReader {
 public:
-    AsciiReader(const AsciiImportSettings& settings, const QString& filePath, ImportedProject& target,
-                bool isWholeFileWanted)
-        : m_settings(settings), m_path(filePath), m_isWholeFileWanted(isWholeFileWanted),
-          m_lines(filePath, static_cast<char>(settings.endOfLine)), m_target(target),
+    AsciiReader(const AsciiImportRequest& request, const AsciiImportSettings& settings, const QString& filePath,
+                ImportedProject& target)
+        : m_request(request), m_settings(settings), m_path(filePath),
+          m_lines(filePath, static_cast<char>(settings.endOfLine)), m_fileStart(m_lines.Position()), m_target(target),
           m_start(settings.startTime != 0 ? settings.startTime + StartNudge : std::floor(GetLocalTimeSeconds()))
     {
     }
@@ -95,12 +96,8 @@ public:
     /// Null on failure; `failure` is then what to tell the user, if anything.
     std::shared_ptr<CProject> Read(std::optional<Text>& failure)
     {
-        const std::int64_t fileStart = m_lines.Position();
-        std::int64_t dataStart = FindHeaderEnd();
-        m_lines.Seek(fileStart);
-        m_exported = FindExportedRows(m_lines, m_settings, dataStart);
-        if (m_exported)
-            dataStart = m_exported->position;
+        ChooseLayout();
+        const std::int64_t dataStart = FindData();
         m_lines.Seek(dataStart);
         const std::optional<int> channels = FindChannelCount();
         if (m_lines.HasFailed())
@@ -110,7 +107,11 @@ public:
             return nullptr;
         }
         m_lines.Seek(dataStart);
-        if (*channels > MaxImportChannels || !Begin(*channels) || !ReadScans())
+        if (*channels > MaxImportChannels || !Begin(*channels))
+            return nullptr;
+        ChooseDecimals();
+        m_lines.Seek(dataStart);
+        if (!ReadScans())
             return nullptr;
         if (m_target.ScanCount() > 0)
             return m_target.Finish(DeviceType::IMPORT);
@@ -119,68 +120,119 @@ public:
     }
 
 private:
-    /// A logger whose file was taken from it goes on with a new one, which may have no header.
-    std::int64_t FindHeaderEnd()
+    bool IsWholeFileWanted() const { return m_request.options.Has(IMPORT_WHOLE_FILE); }
+
+    /// An export with the program's own header says itself how it is laid out. Other rows that look like one are read
+    /// by the user's layout, unless that does not fit.
+    void ChooseLayout()
     {
-        AsciiLineParser parser(m_settings);
-        for (int line = 0; line < m_settings.headerLines; ++line) {
-            const std::int64_t position = m_lines.Position();
-            const std::optional<QByteArrayView> text = m_lines.Next();
-            if (!text)
-                break;
-            const bool mayBeScan = m_isWholeFileWanted && m_settings.useDateTime;
-            if (mayBeScan && parser.Parse(*text) == ImportLineParser::Result::Fields &&
-                std::ranges::any_of(parser.Fields(), [this](QByteArrayView field) {
-                    return ParseImportValue(field, HasDecimalComma(field)).IsValid();
-                }))
-                return position;
+        m_export = FindExportLayout(m_lines, m_settings);
+        if (m_export && (m_export->isCertain || !FitsLike(m_export->settings, m_export->position)))
+            m_settings = m_export->settings;
+        else
+            m_export.reset();
+    }
+
+    bool FitsLike(const AsciiImportSettings& other, std::int64_t position)
+    {
+        const auto hasDate = [](const AsciiImportSettings& settings) {
+            return std::ranges::find(settings.fieldKinds, TimeFieldKind::Day) != settings.fieldKinds.end();
+        };
+        return m_settings.delimiter == other.delimiter &&
+               (!m_settings.useDateTime || hasDate(other) || !hasDate(m_settings)) &&
+               CountRows(m_settings, position) >= CountRows(other, position);
+    }
+
+    std::int64_t FindData()
+    {
+        if (m_export)
+            return m_export->position;
+        // A logger whose file was taken from it goes on with a new one, which may have no header.
+        const bool mayLackHeader = IsWholeFileWanted() && m_settings.useDateTime;
+        const bool hasHeader = !mayLackHeader || CountRows(m_settings, m_fileStart, 1) == 0;
+        m_lines.Seek(m_fileStart);
+        for (int line = 0; hasHeader && line < m_settings.headerLines && m_lines.Next(); ++line) {
         }
         return m_lines.Position();
     }
 
-    std::unique_ptr<ImportLineParser> MakeParser() const
+    /// Calls `take` with the value cells of each of the next lines.
+    template <class Take>
+    void ForEachRow(const AsciiImportSettings& settings, int lineCount, Take take)
     {
-        if (m_exported)
-            return std::make_unique<ExportedRowParser>(*m_exported, m_start);
-        return std::make_unique<AsciiLineParser>(m_settings);
+        AsciiLineParser parser(settings);
+        for (; lineCount > 0; --lineCount) {
+            const std::optional<QByteArrayView> line = m_lines.Next();
+            if (!line)
+                break;
+            if (parser.Parse(*line) == AsciiLineParser::Result::Fields)
+                take(ValuesOf(parser.Fields()));
+        }
     }
 
-    bool HasTimes() const
+    /// How many rows with values the layout finds in the lines from there.
+    int CountRows(const AsciiImportSettings& settings, std::int64_t position, int lineCount = ExaminedLines)
     {
-        return m_exported ? m_exported->index != ExportedRows::Index::None : m_settings.useDateTime;
+        int count = 0;
+        m_lines.Seek(position);
+        ForEachRow(settings, lineCount, [&](std::span<const QByteArrayView> cells) { count += HasNumber(cells); });
+        return count;
     }
 
-    /// By the first line of values. Nothing when that lacks the start character.
+    /// What the cells of a column show, else those of the file, else the settings.
+    void ChooseDecimals()
+    {
+        ShownDecimals shownByFile;
+        std::vector<ShownDecimals> shownByColumn(m_cells.size());
+        ForEachRow(m_settings, ExaminedLines, [&](std::span<const QByteArrayView> cells) {
+            for (std::size_t column = 0; column < std::min(cells.size(), m_cells.size()); ++column) {
+                shownByFile.Add(cells[column]);
+                shownByColumn[column].Add(cells[column]);
+            }
+        });
+        const DecimalChar usual = shownByFile.Choose(m_settings.decimalChar);
+        for (const ShownDecimals& shown : shownByColumn)
+            m_decimals.push_back(shown.Choose(usual) == DecimalChar::Comma ? DecimalCharacter::Comma
+                                                                           : DecimalCharacter::Point);
+    }
+
+    /// By the first line with a number, or else with a text. Nothing when a line lacks the start character.
     std::optional<int> FindChannelCount()
     {
-        const std::unique_ptr<ImportLineParser> parser = MakeParser();
+        AsciiLineParser parser(m_settings);
+        int withoutNumber = 0;
         while (const std::optional<QByteArrayView> line = m_lines.Next()) {
-            const ImportLineParser::Result result = parser->Parse(*line);
-            if (result == ImportLineParser::Result::NoStartChar)
+            const AsciiLineParser::Result result = parser.Parse(*line);
+            if (result == AsciiLineParser::Result::NoStartChar)
                 return std::nullopt;
-            if (result != ImportLineParser::Result::Fields || !HasValueText(parser->Fields()))
+            const std::span<const QByteArrayView> cells = ValuesOf(parser.Fields());
+            if (result != AsciiLineParser::Result::Fields || !HasValueText(cells))
                 continue;
-            const int fields = static_cast<int>(parser->Fields().size());
-            const int count = m_exported ? fields : CountChannels(parser->Fields());
-            return count < fields && IsLastFieldUsed(*parser, fields) ? fields : count;
+            const int fields = static_cast<int>(cells.size());
+            const int count = m_export ? fields : CountChannels(cells);
+            if (HasNumber(cells))
+                return count < fields && IsLastFieldUsed(parser, fields) ? fields : count;
+            if (withoutNumber == 0)
+                withoutNumber = count;
         }
-        return 0;
+        return withoutNumber;
     }
 
     /// What ends the first line without a number may be a remark, or a value that is missing there.
-    bool IsLastFieldUsed(ImportLineParser& parser, int fields)
+    bool IsLastFieldUsed(AsciiLineParser& parser, int fields)
     {
-        constexpr int ExaminedLines = 1000;
         for (int count = 0; count < ExaminedLines; ++count) {
             const std::optional<QByteArrayView> line = m_lines.Next();
             if (!line)
                 break;
-            if (parser.Parse(*line) == ImportLineParser::Result::Fields && std::ssize(parser.Fields()) == fields &&
+            if (parser.Parse(*line) == AsciiLineParser::Result::Fields && std::ssize(parser.Fields()) == fields &&
                 HasDigitBeforeLetter(parser.Fields().back()))
                 return true;
         }
         return false;
     }
+
+    bool HasTimes() const { return m_settings.useDateTime || (m_export && m_export->hasSeconds); }
 
     bool Begin(int channels)
     {
@@ -195,79 +247,123 @@ private:
 
     bool ReadScans()
     {
-        const std::unique_ptr<ImportLineParser> parser = MakeParser();
+        AsciiLineParser parser(m_settings);
         for (double index = 0; m_target.ShowProgress(static_cast<double>(m_lines.Position())); ++index) {
+            m_linePosition = m_lines.Position();
             const std::optional<QByteArrayView> line = m_lines.Next();
             if (!line)
                 break;
-            const ImportLineParser::Result result = parser->Parse(*line);
-            if (result == ImportLineParser::Result::NoStartChar)
+            const AsciiLineParser::Result result = parser.Parse(*line);
+            if (result == AsciiLineParser::Result::NoStartChar)
                 return false;
-            if (result == ImportLineParser::Result::NoScan || parser->Fields().size() < m_cells.size()) {
-                NoteUnreadLine(*line);
-                continue;
-            }
-            if (m_target.ScanCount() == 0)
-                m_unreadLines += m_earlyLines[ShapeOf(*line, static_cast<char>(m_settings.delimiter))];
-            if (!AddScan(HasTimes() ? parser->Time() : m_start + index * LineInterval(), parser->Fields()))
+            if (result == AsciiLineParser::Result::NoSuchTime)
+                NoteUnreadCell(*line, QByteArrayView(line->begin(), std::ranges::find(*line, Delimiter())));
+            if (result == AsciiLineParser::Result::Fields &&
+                !ReadRow(*line, parser.Fields(),
+                         m_settings.useDateTime ? parser.Time() : m_start + index * LineInterval()))
                 return false;
         }
-        if (m_unreadLines > 0 && m_isWholeFileWanted)
-            return false;
-        if (m_unreadLines > 0)
-            WriteLogLine(Format("%s: %d lines with values cannot be read whole", m_path, m_unreadLines));
-        return !m_lines.HasFailed();
+        return !m_lines.HasFailed() && ReportUnread();
     }
 
-    void NoteUnreadLine(QByteArrayView line)
+    bool ReadRow(QByteArrayView line, std::span<const QByteArrayView> fields, TimeValue time)
     {
-        if (!LooksLikeScan(line))
-            return;
-        // Before the first scan, it may be a heading.
-        if (m_target.ScanCount() > 0)
-            ++m_unreadLines;
-        else
-            ++m_earlyLines[ShapeOf(line, static_cast<char>(m_settings.delimiter))];
+        if (m_export && m_export->hasSeconds)
+            time = m_start + fields.front().toByteArray().replace(',', '.').toDouble();
+        fields = ValuesOf(fields);
+        if (fields.size() < m_cells.size()) {
+            m_cutRows += HasValueText(fields);
+            return true;
+        }
+        for (std::size_t channel = 0; channel < m_cells.size(); ++channel) {
+            m_cells[channel] = ReadValue(fields[channel], m_decimals[channel]);
+            if (m_cells[channel].IsValid() || !IsDamagedNumber(fields[channel]))
+                continue;
+            // Behind a row that was cut off, the next may have begun.
+            if (HasValueText(fields.subspan(m_cells.size()))) {
+                ++m_cutRows;
+                return true;
+            }
+            NoteUnreadCell(line, fields[channel]);
+        }
+        return AddScan(time);
     }
 
-    bool AddScan(TimeValue time, std::span<const QByteArrayView> fields)
+    bool AddScan(TimeValue time)
     {
         if (HasTimes() && !m_intervalKnown && m_target.ScanCount() > 0 && time > m_target.FirstTime()) {
             SetScanInterval(m_target.Project(),
                             (time - m_target.FirstTime()) / static_cast<double>(m_target.ScanCount()));
             m_intervalKnown = true;
         }
-        bool isWhole = true;
-        for (std::size_t channel = 0; channel < m_cells.size(); ++channel) {
-            const bool comma = HasDecimalComma(fields[channel]);
-            m_cells[channel] = ParseImportValue(fields[channel], comma);
-            isWhole &= m_cells[channel].IsValid() || !ParseImportValue(fields[channel], !comma).IsValid();
-        }
-        for (const QByteArrayView further : fields.subspan(m_cells.size()))
-            isWhole &= !ParseImportValue(further, HasDecimalComma(further)).IsValid();
-        m_unreadLines += !isWhole;
         return m_target.AddScan(time, m_cells);
     }
 
-    /// Where the comma is the delimiter, only a number in quotes can have one.
-    bool HasDecimalComma(QByteArrayView field) const
+    ScanChannelInfo ReadValue(QByteArrayView field, DecimalCharacter decimals) const
     {
-        const bool isSet = m_exported || m_settings.decimalChar != DecimalChar::Point;
-        return isSet && (field.contains(',') || (!m_exported && m_settings.delimiter != ','));
+        // Where the comma is the delimiter, only a number in quotes can have one.
+        const bool mayHaveComma = Delimiter() != ',' || IsQuotedField(field);
+        return ParseImportValue(field, mayHaveComma ? decimals : DecimalCharacter::Point);
     }
 
+    /// Without what an export has before them.
+    std::span<const QByteArrayView> ValuesOf(std::span<const QByteArrayView> fields) const
+    {
+        return m_export ? fields.subspan(std::min<std::size_t>(m_export->leadingCells, fields.size())) : fields;
+    }
+
+    void NoteUnreadCell(QByteArrayView line, QByteArrayView cell)
+    {
+        if (m_unreadCells++ > 0)
+            return;
+        std::vector<QByteArrayView> cells;
+        SplitFields(line.first(cell.begin() - line.begin()), Delimiter(), cells);
+        m_firstUnread = {m_linePosition, static_cast<int>(cells.size()), cell.toByteArray()};
+    }
+
+    /// False when that makes the import a failure.
+    bool ReportUnread()
+    {
+        if (m_cutRows > 0)
+            WriteLogLine(Format("%s: %d rows that were cut off are left out", m_path, m_cutRows));
+        if (m_unreadCells == 0)
+            return true;
+        int row = 1;
+        for (m_lines.Seek(m_fileStart); m_lines.Next() && m_lines.Position() <= m_firstUnread.linePosition;)
+            ++row;
+        const QString place = Format("\"%s\" in row %d, cell %d", m_firstUnread.text, row, m_firstUnread.cell);
+        if (!IsWholeFileWanted()) {
+            WriteLogLine(Format("%s: cannot read %s, and %d more", m_path, place, m_unreadCells - 1));
+            return true;
+        }
+        if (m_request.unread)
+            *m_request.unread = place;
+        return false;
+    }
+
+    char Delimiter() const { return static_cast<char>(m_settings.delimiter); }
     double LineInterval() const { return m_settings.sampleRate + IntervalNudge; }
 
-    const AsciiImportSettings& m_settings;
+    struct UnreadCell {
+        std::int64_t linePosition = 0;
+        int cell = 0;
+        QByteArray text;
+    };
+
+    const AsciiImportRequest& m_request;
+    AsciiImportSettings m_settings;
     const QString m_path;
-    const bool m_isWholeFileWanted;
     TextLines m_lines;
+    const std::int64_t m_fileStart;
     ImportedProject& m_target;
     const TimeValue m_start; ///< For lines without a time.
-    std::optional<ExportedRows> m_exported;
+    std::optional<ExportLayout> m_export;
     std::vector<ScanChannelInfo> m_cells;
-    int m_unreadLines = 0;
-    std::map<std::pair<char, qsizetype>, int> m_earlyLines;
+    std::vector<DecimalCharacter> m_decimals; ///< By channel.
+    std::int64_t m_linePosition = 0;
+    int m_cutRows = 0;
+    int m_unreadCells = 0;
+    UnreadCell m_firstUnread;
     bool m_intervalKnown = false;
 };
 
@@ -289,14 +385,28 @@ void RunImportScript(CProject& project, QString& filePath, AsciiImportSettings& 
     ApplyAsciiImportScriptResult(host.TakeScriptResult(run), filePath, settings);
 }
 
+/// Without relying on the settings, which may still be those of another file.
+DecimalChar FindDecimalChar(const QString& filePath, const AsciiImportSettings& settings, DecimalChar usual)
+{
+    TextLines lines(filePath, static_cast<char>(settings.endOfLine));
+    ShownDecimals shown;
+    for (int count = 0; count < ExaminedLines; ++count) {
+        const std::optional<QByteArrayView> line = lines.Next();
+        if (!line)
+            break;
+        for (const QByteArray& word : line->toByteArray().replace(';', ' ').simplified().split(' '))
+            shown.Add(word);
+    }
+    return shown.Choose(usual);
+}
+
 std::optional<AsciiImportSettings> AskSettings(const QString& filePath)
 {
     const QString path = JoinPath(GetProgramFolders().work, SettingsFileName);
     AsciiImportSettings settings;
     ReadAsciiImportSettings(settings, path);
-    TextLines lines(filePath, static_cast<char>(settings.endOfLine));
     const DecimalChar usual = TheLocaleSettings().decimalSeparator == ',' ? DecimalChar::Comma : DecimalChar::Point;
-    settings.decimalChar = FindDecimalChar(lines).value_or(usual);
+    settings.decimalChar = FindDecimalChar(filePath, settings, usual);
     if (!Connected<AsciiImportEditor>().Edit(settings))
         return std::nullopt;
     WriteAsciiImportSettings(settings, path);
@@ -329,7 +439,7 @@ std::shared_ptr<CProject> RunAsciiImport(const AsciiImportRequest& request, bool
         ImportedProject target(request.projectPath, request.options);
         RunImportScript(target.Project(), filePath, settings);
         if (CheckImportTarget(filePath, request.projectPath, request.options))
-            return AsciiReader(settings, filePath, target, request.options.Has(IMPORT_WHOLE_FILE)).Read(failure);
+            return AsciiReader(request, settings, filePath, target).Read(failure);
         failure.reset();
         return nullptr;
     });

@@ -1,11 +1,13 @@
 #include "features/import/ascii_lines.h"
 
+#include "common/numbers/number_reader.h"
 #include "common/strings/characters.h"
 #include "engine/project/import/text_lines.h"
 
 #include <QDate>
 
 #include <algorithm>
+#include <cctype>
 #include <numeric>
 #include <utility>
 
@@ -73,11 +75,57 @@ bool TakeTimeField(QByteArrayView& line, TimeFieldKind kind, int skip, TimeField
     return true;
 }
 
-/// Takes the fraction of the seconds, and "AM" or "PM". Returns how many characters that were.
+/// Also one that does not end a line, or is narrow. 0 when none comes next.
+qsizetype BlankSize(QByteArrayView text)
+{
+    for (const QByteArrayView blank : {" ", "\xA0", "\xC2\xA0", "\xE2\x80\xAF", "\xE2\x80\x89"}) {
+        if (text.startsWith(blank))
+            return blank.size();
+    }
+    return 0;
+}
+
+/// "PM", "p.m." and the like. Nothing for another word.
+std::optional<bool> TakeHalfOfDay(QByteArrayView& line)
+{
+    QByteArrayView rest = line.sliced(BlankSize(line));
+    const char half = rest.isEmpty() ? '\0' : static_cast<char>(std::tolower(rest.front()));
+    if (half != 'a' && half != 'p')
+        return std::nullopt;
+    rest = rest.sliced(1);
+    const bool hasPoints = rest.startsWith('.');
+    rest = rest.sliced(hasPoints);
+    rest = rest.sliced(hasPoints ? BlankSize(rest) : 0);
+    if (!rest.startsWith('m') && !rest.startsWith('M'))
+        return std::nullopt;
+    rest = rest.sliced(1);
+    rest = rest.sliced(hasPoints && rest.startsWith('.'));
+    if (!rest.isEmpty() && IsAsciiLetterOrDigit(rest.front()))
+        return std::nullopt;
+    line = rest;
+    return half == 'p';
+}
+
+/// "Z" or "+01:00", up to the delimiter.
+void SkipTimeZone(QByteArrayView& line, char delimiter)
+{
+    qsizetype size = line.startsWith('Z');
+    if (line.startsWith('+') || line.startsWith('-')) {
+        const qsizetype hours = CountDigits(line.sliced(1));
+        const bool hasColon = hours == 2 && line.sliced(3).startsWith(':');
+        size = hasColon ? 4 + CountDigits(line.sliced(4)) : 1 + hours;
+        if (size != 5 + hasColon)
+            return;
+    }
+    const QByteArrayView rest = line.sliced(size);
+    if (rest.isEmpty() || rest.startsWith(delimiter) || rest.startsWith('"') || rest.startsWith(' '))
+        line = rest;
+}
+
+/// Takes the fraction of the seconds, the half of the day and the zone. Returns how many characters that were.
 qsizetype TakeRestOfClock(QByteArrayView& line, char delimiter, bool hasSeconds, TimeFields& time)
 {
     constexpr int Noon = 12;
-    constexpr qsizetype MarkSize = 2;
     const qsizetype length = line.size();
     time.fraction = 0;
     if (hasSeconds && !line.startsWith(delimiter) && (line.startsWith('.') || line.startsWith(','))) {
@@ -86,13 +134,12 @@ qsizetype TakeRestOfClock(QByteArrayView& line, char delimiter, bool hasSeconds,
             line = line.sliced(1 + digits);
         }
     }
-    const QByteArrayView rest = line.sliced(line.startsWith(' '));
-    const QByteArray mark = rest.first(std::min(rest.size(), MarkSize)).toByteArray().toUpper();
-    const bool isMarked = (mark == "AM" || mark == "PM") && (rest.size() == MarkSize || !IsAsciiLetterOrDigit(rest[2]));
-    if (isMarked && time.hour <= Noon) {
-        time.hour = time.hour % Noon + (mark == "PM" ? Noon : 0);
-        line = rest.sliced(MarkSize);
+    if (time.hour <= Noon) {
+        if (const std::optional<bool> isAfternoon = TakeHalfOfDay(line))
+            time.hour = time.hour % Noon + (*isAfternoon ? Noon : 0);
     }
+    if (hasSeconds)
+        SkipTimeZone(line, delimiter);
     return length - line.size();
 }
 
@@ -164,12 +211,15 @@ AsciiLineParser::AsciiLineParser(const AsciiImportSettings& settings) : m_settin
     for (int field = 0; field < AsciiImportSettings::TimeFieldCount; ++field) {
         if (WidthOf(settings.fieldKinds[field]) > 0)
             m_lastTimeField = field;
+        m_hasDate |= settings.fieldKinds[field] == TimeFieldKind::Day;
     }
 }
 
-ImportLineParser::Result AsciiLineParser::Parse(QByteArrayView line)
+AsciiLineParser::Result AsciiLineParser::Parse(QByteArrayView line)
 {
     line = WithoutReturn(line);
+    // A power cut leaves them in the file.
+    line = line.sliced(std::ranges::find_if(line, [](char each) { return each != '\0'; }) - line.begin());
     const bool hasStartChar = m_settings.startChar != 0;
     if ((hasStartChar || m_settings.useDateTime) && line.trimmed().isEmpty())
         return Result::NoScan;
@@ -180,9 +230,13 @@ ImportLineParser::Result AsciiLineParser::Parse(QByteArrayView line)
             return Result::NoStartChar;
         line = line.sliced(start + 1);
     }
+    m_isNoSuchTime = false;
     if (m_settings.useDateTime && !TakeTime(line))
-        return Result::NoScan;
-    SplitFields(line, static_cast<char>(m_settings.delimiter), m_fields);
+        return m_isNoSuchTime ? Result::NoSuchTime : Result::NoScan;
+    const char delimiter = static_cast<char>(m_settings.delimiter);
+    SplitFields(line, delimiter, m_fields);
+    if (m_settings.beginsWithBlankColumn && delimiter == ' ' && line.startsWith(' '))
+        m_fields.insert(m_fields.begin(), QByteArrayView());
     return Result::Fields;
 }
 
@@ -240,37 +294,26 @@ bool AsciiLineParser::TakeTime(QByteArrayView& line)
 
 bool AsciiLineParser::Accept(const TimeFields& time)
 {
-    if (!IsOnCalendar(time))
+    m_isNoSuchTime = !IsOnCalendar(time);
+    if (m_isNoSuchTime)
         return false;
+    constexpr double HalfDay = SecondsPerDay / 2.0;
+    if (!m_hasDate && MakeTimeValue(time) < MakeTimeValue(m_time) - HalfDay)
+        m_passedDays += SecondsPerDay;
     m_time = time;
     return true;
 }
 
-std::optional<DecimalChar> FindDecimalChar(TextLines& lines)
+void ShownDecimals::Add(QByteArrayView cell)
 {
-    constexpr int ExaminedLines = 1000;
-    int points = 0;
-    int commas = 0;
-    for (int line = 0; line < ExaminedLines; ++line) {
-        const std::optional<QByteArrayView> text = lines.Next();
-        if (!text)
-            break;
-        const auto isBetween = [](char each) { return each == ';' || each == '"' || IsAsciiSpace(each); };
-        for (const char* start = text->begin(); start != text->end();) {
-            const char* const end = std::find_if(start, text->end(), isBetween);
-            QByteArrayView word(start, end);
-            if (word.startsWith('-') || word.startsWith('+'))
-                word = word.sliced(1);
-            const qsizetype whole = CountDigits(word);
-            const qsizetype decimals = whole < word.size() ? CountDigits(word.sliced(whole + 1)) : 0;
-            if (whole > 0 && decimals > 0 && whole + 1 + decimals == word.size()) {
-                points += word[whole] == '.';
-                commas += word[whole] == ',';
-            }
-            start = std::find_if_not(end, text->end(), isBetween);
-        }
-    }
-    if (points == commas)
-        return std::nullopt;
-    return points > commas ? DecimalChar::Point : DecimalChar::Comma;
+    const std::optional<TextNumber> number = ReadCellNumber(cell, DecimalCharacter::Unknown);
+    m_hasPoint |= number && number->shown == DecimalCharacter::Point;
+    m_hasComma |= number && number->shown == DecimalCharacter::Comma;
+}
+
+DecimalChar ShownDecimals::Choose(DecimalChar usual) const
+{
+    if (m_hasPoint == m_hasComma)
+        return usual;
+    return m_hasPoint ? DecimalChar::Point : DecimalChar::Comma;
 }

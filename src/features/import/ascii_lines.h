@@ -21,36 +21,23 @@ QByteArrayView WithoutReturn(QByteArrayView line);
 /// False where parts of it carry over, such as month 29.
 bool IsOnCalendar(const TimeFields& time);
 
-class ImportLineParser {
+/// The parts of the time that a line leaves blank stay those of the line before.
+class AsciiLineParser {
 public:
     enum class Result {
         Fields,
-        NoScan, ///< Blank, or without the date and time that it should have: a heading or a summary.
+        NoScan,     ///< Blank, or without the date and time that it should have: a heading or a summary.
+        NoSuchTime, ///< Such as month 29.
         NoStartChar,
     };
 
-    ImportLineParser() = default;
-    ImportLineParser(const ImportLineParser&) = delete;
-    ImportLineParser& operator=(const ImportLineParser&) = delete;
-    virtual ~ImportLineParser() = default;
+    explicit AsciiLineParser(const AsciiImportSettings& settings);
 
-    virtual Result Parse(QByteArrayView line) = 0;
+    Result Parse(QByteArrayView line);
     /// Of the line that was parsed last, as long as its text lives.
     std::span<const QByteArrayView> Fields() const { return m_fields; }
     /// Of that line.
-    virtual TimeValue Time() const = 0;
-
-protected:
-    std::vector<QByteArrayView> m_fields;
-};
-
-/// By the user's settings. The parts of the time that a line leaves blank stay those of the line before.
-class AsciiLineParser : public ImportLineParser {
-public:
-    explicit AsciiLineParser(const AsciiImportSettings& settings);
-
-    Result Parse(QByteArrayView line) override;
-    TimeValue Time() const override { return MakeTimeValue(m_time); }
+    TimeValue Time() const { return MakeTimeValue(m_time) + m_passedDays; }
 
 private:
     bool TakeTime(QByteArrayView& line);
@@ -58,8 +45,21 @@ private:
 
     const AsciiImportSettings& m_settings;
     int m_lastTimeField = -1;
+    bool m_hasDate = false;
     TimeFields m_time;
+    double m_passedDays = 0; ///< In seconds, since a first line without a date.
+    bool m_isNoSuchTime = false;
+    std::vector<QByteArrayView> m_fields;
 };
 
-/// What most of the decimal numbers in the next lines have. Nothing when there is none.
-std::optional<DecimalChar> FindDecimalChar(TextLines& lines);
+/// Learns from the cells of a file which decimal character it has.
+class ShownDecimals {
+public:
+    void Add(QByteArrayView cell);
+    /// The usual one, unless they show the other alone.
+    DecimalChar Choose(DecimalChar usual) const;
+
+private:
+    bool m_hasPoint = false;
+    bool m_hasComma = false;
+};

@@ -25,4 +25,5 @@ inline constexpr Text GxLibraryMissing{3292,
 inline constexpr Text Fx1000LibraryMissing{3319,
                                            "FX1000 runtime DLL (DllFX1KFileAccess32.dll) not found!\n"
                                            "Please install latest ZELK version (full installation, not servicepack)."};
+inline constexpr Text ExportChannelNumber{3630, "Channel number"};
 } // namespace text

@@ -417,14 +417,47 @@ TEST_F(FileDevice, WhatCannotBeReadWholeStaysAndIsReported)
     Drop("oven-quoted.csv", "\"24.12.24 10:00:04\";\"7.5\"\n");
     EXPECT_THAT(Cycle(), ElementsAre("4: 7.5"));
 
-    Drop("oven-comma.csv", Lines({1}) + "24.12.24 10:00:02 20,12\n");
-    Drop("oven-cut.csv", Lines({1}) + "24.12.24 10:0");
+    Drop("oven-damaged.csv", "Oven 7\n24.12.24 10:00:01;5;1\n24.12.24 10:00:02;5;12?73\n");
+    Drop("oven-months.csv", Lines({1}) + "12.24.24 10:00:02 5\n");
     Drop("oven-text.csv", "24.12.24 10:00:01 x\n24.12.24 10:00:02 x\n");
     EXPECT_THAT(Cycle(60) + Cycle(60), IsEmpty());
     EXPECT_EQ(FilesIn("in").size(), 3);
-    EXPECT_EQ(ReadTestFile(LogFilePath()).count("FILEDRV - 1: cannot import"), 2);
-    EXPECT_EQ(ReadTestFile(LogFilePath()).count("FILEDRV - 1: no valid value in"), 1);
+    const QByteArray log = ReadTestFile(LogFilePath());
+    EXPECT_EQ(log.count("FILEDRV - 1: cannot import"), 2);
+    EXPECT_EQ(log.count("oven-damaged.csv: \"12?73\" in row 3, cell 3"), 1);
+    EXPECT_EQ(log.count("FILEDRV - 1: no valid value in"), 1);
     EXPECT_THAT(LoggedMessageKinds(), testing::SizeIs(3));
+}
+
+TEST_F(FileDevice, AnOddRowCostsNoOther)
+{
+    UseSources({{"oven", 2}});
+    const QByteArray rows = Lines({1, 2}, "7;");
+    const QByteArray odd[] = {"2 records\n", "24.12.24 10:0", "24.12.24 10:00:03 7\n", QByteArray(64, '\0')};
+    for (const QByteArray& each : odd) {
+        Drop("oven.csv", each.endsWith('\n') ? Lines({1}, "7;") + each + Lines({2}, "7;") : rows + each);
+        EXPECT_THAT(Cycle(60), ElementsAre("1: 7 1", "2: 7 2")) << each.constData();
+    }
+}
+
+/// For former versions, the blanks that align the values began with a column of their own.
+TEST_F(FileDevice, ExistingDevicesKeepTheColumnsOfAlignedFiles)
+{
+    const QByteArray aligned = "24.12.24 10:00:01    21.5  1013.2\n";
+    settings.asciiImport.delimiter = ' ';
+    UseSources({{"oven", 3}});
+    Drop("oven.csv", aligned);
+    EXPECT_THAT(Cycle(), ElementsAre("1: 21.5 1013.2 -"));
+
+    const QByteArray lines = FormatDeviceLocalConfig(index);
+    EXPECT_TRUE(lines.startsWith("#LOCAL:\r\n1,1,1,0,1,0,")) << lines.constData();
+    for (const bool isFormer : {false, true}) {
+        ReadDeviceLocalConfig(
+            index, QByteArray(lines).sliced(9).replace("1,1,1,0,1,0,", isFormer ? "1,1,1,0,0,0," : "1,1,1,0,1,0,"));
+        worker.Prepare(index, FileDriver::SettingsOf(device));
+        Drop("oven.csv", aligned);
+        EXPECT_THAT(Cycle(60) + Cycle(60), ElementsAre(isFormer ? "1: 0 21.5 1013.2" : "1: 21.5 1013.2 -"));
+    }
 }
 
 TEST_F(FileDevice, AnInstrumentThatIsScannedBesideAFileServesOtherProjectsWhileNoFileComes)

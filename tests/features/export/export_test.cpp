@@ -112,7 +112,7 @@ TEST_F(Export, ComesBackByATextImportWhateverItsSettings)
     Scan(Start + 0.25, {{0, 1.5f}, Invalid});
     Scan(Start + 0.5, {{0, -2}, {0, 0.25f}});
     Flush();
-    AddEventLogEntry(*project, "Door; 5", Start + 0.5, {.userName = "Ann"});
+    AddEventLogEntry(*project, "5 doors; 1", Start + 0.5, {.userName = "Ann"});
     using enum ExportType;
     const ExportHeaderItems all{.projectInfo = true,
                                 .number = true,

@@ -271,8 +271,8 @@ TEST_F(DeviceFormats, WagoFilesOfAPowerFailureGiveTheScansThatTheyHold)
 TEST_F(DeviceFormats, WagoLinesAreScaledByPositionAndACutOneIsDropped)
 {
     Configure(DeviceType::W750, "W42", {{.name = "AI1", .y1 = 1, .y2 = 2, .unit = "K"}});
-    ASSERT_TRUE(Import(WagoTextFile() + "3;01.07.2024 10:00:06;0;0;2,5;1"));
-    EXPECT_THAT(Scans(), ElementsAre("!0: 1 3 #1", "3: 0 5 7"));
+    ASSERT_TRUE(Import(WagoTextFile() + "3;01.07.2024 10:00:06;0;0;2.5;1.013\r\n4;01.07.2024 10:00:09;0;0;2,5;1"));
+    EXPECT_THAT(Scans(), ElementsAre("!0: 1 3 #1", "3: 0 5 7", "6: 0 5 1.013"));
     EXPECT_THAT(Channels(), ElementsAre(Begins("DI1|DI1|||"), Begins("AI1|AI1||K|"), Begins("AI2|AI2||bar|")));
 }
 

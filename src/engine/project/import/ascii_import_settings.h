@@ -45,6 +45,9 @@ struct AsciiImportSettings {
     double sampleRate = 10;  ///< Seconds between lines without date and time.
     TimeValue startTime = 0; ///< Of the first such line; 0: now. Set by scripts, and not stored.
     QString scriptPath = {};
+    /// Blanks before the first value stand for a column of their own. So have devices of former versions counted, for
+    /// which alone it is stored.
+    bool beginsWithBlankColumn = false;
 
     bool operator==(const AsciiImportSettings&) const = default;
 };

@@ -12,35 +12,30 @@ namespace {
 
 constexpr qsizetype ReadSize = 256 * 1024;
 constexpr qsizetype LongestLine = 32 * ReadSize;
-constexpr qsizetype LongestValue = 100;
 constexpr QByteArrayView Utf8Mark = "\xEF\xBB\xBF";
 constexpr QByteArrayView LittleEndianMark = "\xFF\xFE";
 constexpr QByteArrayView BigEndianMark = "\xFE\xFF";
 
-/// Of UTF-16. Other characters than those of Latin-1 belong to no number.
+char ToLatin1(char16_t character)
+{
+    constexpr char16_t FigureSpace = 0x2007, ThinSpace = 0x2009, NarrowSpace = 0x202F, MinusSign = 0x2212;
+    if (character == FigureSpace || character == ThinSpace || character == NarrowSpace)
+        return ' ';
+    if (character == MinusSign)
+        return '-';
+    return character <= 0xFF ? static_cast<char>(character) : '?';
+}
+
+/// Of UTF-16. Other characters than these belong to no number.
 void Narrow(QByteArray& text, bool isBigEndian)
 {
     const qsizetype length = text.size() / 2;
     for (qsizetype at = 0; at < length; ++at) {
-        const char low = text[2 * at + isBigEndian];
-        const char high = text[2 * at + !isBigEndian];
-        text[at] = high == 0 ? low : '?';
+        const auto low = static_cast<unsigned char>(text[2 * at + isBigEndian]);
+        const auto high = static_cast<unsigned char>(text[2 * at + !isBigEndian]);
+        text[at] = ToLatin1(static_cast<char16_t>(high << 8 | low));
     }
     text.truncate(length);
-}
-
-/// Whether what follows a number leaves it as it is. "1,5", "1.234.5" and "1 234" are other numbers than their start.
-bool IsUnit(QByteArrayView text)
-{
-    const QByteArrayView unit = text.trimmed();
-    if (unit.isEmpty())
-        return true;
-    const char first = unit.front();
-    const bool isAscii = static_cast<unsigned char>(first) < 0x80;
-    if (isAscii && !IsAsciiLetter(first) && first != '%')
-        return false;
-    const bool isApart = text.begin() != unit.begin();
-    return isApart || (first != 'e' && first != 'E' && std::ranges::none_of(unit, IsAsciiDigit));
 }
 
 } // namespace
@@ -117,25 +112,12 @@ QByteArrayView TakeTextField(QByteArrayView& rest)
     return field;
 }
 
-ScanChannelInfo ParseImportValue(QByteArrayView field, bool decimalComma)
+ScanChannelInfo ParseImportValue(QByteArrayView field, DecimalCharacter known)
 {
-    field = field.trimmed();
-    if (field.size() > 1 && field.front() == '"' && field.back() == '"')
-        field = field.sliced(1, field.size() - 2).trimmed();
-    std::array<char, LongestValue> withPoint;
-    field.truncate(std::min(field.size(), LongestValue));
-    if (decimalComma) {
-        // A point would separate thousands.
-        std::ranges::transform(field, withPoint.begin(), [](char each) {
-            return each == ',' ? '.' : each == '.' ? ',' : each;
-        });
-        field = QByteArrayView(withPoint.data(), field.size());
-    }
-    NumberScanner scanner(field);
-    const std::optional<double> number = scanner.ReadDouble();
-    const bool valid = number && std::abs(*number) <= std::numeric_limits<float>::max() && IsUnit(scanner.Rest());
-    return valid ? ScanChannelInfo::WithStatus(ValueStatus::Valid, static_cast<float>(*number))
-                 : ScanChannelInfo::WithStatus(ValueStatus::Error);
+    const std::optional<TextNumber> number = ReadCellNumber(field, known);
+    return number && std::abs(number->value) <= std::numeric_limits<float>::max()
+               ? ScanChannelInfo::WithStatus(ValueStatus::Valid, static_cast<float>(number->value))
+               : ScanChannelInfo::WithStatus(ValueStatus::Error);
 }
 
 int ScanSeparatedIntegers(QByteArrayView text, std::initializer_list<int*> fields)

@@ -3,6 +3,7 @@
 // What the importers of text files share. Any one thread.
 
 #include "common/files/files.h"
+#include "common/numbers/number_reader.h"
 #include "engine/project/model/channels/channel_value.h"
 
 #include <optional>
@@ -43,8 +44,9 @@ private:
 /// Takes the text up to the next semicolon off `rest`, and that too.
 QByteArrayView TakeTextField(QByteArrayView& rest);
 
-/// The number in the field, which may have a unit and quotes. An error when it is none, or a float cannot hold it.
-ScanChannelInfo ParseImportValue(QByteArrayView field, bool decimalComma = false);
+/// The number in the field. An error when it is none, or a float cannot hold it. Instruments part no thousands, so for
+/// their files the decimal character need not be known.
+ScanChannelInfo ParseImportValue(QByteArrayView field, DecimalCharacter known = DecimalCharacter::Unknown);
 
 /// Day, month and so on as integers with any one character between them. Returns how many the text had.
 int ScanSeparatedIntegers(QByteArrayView text, std::initializer_list<int*> fields);

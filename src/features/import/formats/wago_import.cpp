@@ -177,7 +177,7 @@ private:
             return true;
         TakeTextField(line);
         for (auto scaling = m_scalings.begin(); ScanChannelInfo & cell : m_target.Cells()) {
-            cell = line.trimmed().isEmpty() ? EmptyCell : ParseImportValue(TakeTextField(line), true);
+            cell = line.trimmed().isEmpty() ? EmptyCell : ParseImportValue(TakeTextField(line));
             if (cell.IsValid())
                 cell.value = ApplyScaling(*scaling, cell.value);
             ++scaling;
