@@ -6,7 +6,12 @@
 #include "common/numbers/number_text.h"
 #include "drivers/modbus/modbus_values.h"
 #include "engine/devices/table/device_table.h"
+#include "engine/settings/messages/messages.h"
 #include "engine/settings/startup/startup_settings.h"
+
+#include <QSet>
+
+#include <mutex>
 
 namespace {
 
@@ -43,6 +48,24 @@ std::optional<PendingValue> CurrentValue(const ModbusSettings& settings, DeviceO
     }
 }
 
+/// Names an output in the message log when it first gets a number that is too large for it.
+QByteArray EncodeOutput(int deviceIndex, const ModbusSettings& settings, const PendingValue& output)
+{
+    static std::mutex mutex;
+    static QSet<QString> named;
+    const ModbusChannelInfo& entry = *output.entry;
+    if (!FitsModbusOutput(entry, output.value)) {
+        const QString name = Format("%s: AO%d", GetDevice(deviceIndex).name, &entry - settings.writeList.data() + 1);
+        const std::scoped_lock lock(mutex);
+        if (!named.contains(name))
+            AddDeviceMessage(MessageKind::SystemInformation,
+                             Format("%s: %g does not fit into its registers and is limited", name, output.value),
+                             deviceIndex);
+        named += name;
+    }
+    return EncodeModbusValue(entry, output.value, settings.swapWords);
+}
+
 } // namespace
 
 void WriteModbusPresets(int deviceIndex, const ModbusSettings& settings)
@@ -56,7 +79,7 @@ void WriteModbusPresets(int deviceIndex, const ModbusSettings& settings)
             WriteLogLine(Format("%s: there is no output address %d", GetDevice(deviceIndex).name, entry.address));
             continue;
         }
-        const QByteArray registers = EncodeModbusValue(entry, value, settings.swapWords);
+        const QByteArray registers = EncodeOutput(deviceIndex, settings, {&entry, value});
         if (entry.outputKind == ModbusOutputKind::Coil)
             ModbusWriteCoil(deviceIndex, entry.address, value != 0);
         else if (!registers.isEmpty())
@@ -95,7 +118,7 @@ std::optional<ModbusExchange> TakeModbusOutputFrame(int deviceIndex, const Modbu
                registers + entry.RegisterCount() <= ModbusExchange::MaxWriteRegisters;
     };
     for (; next && joins(*next->entry); ++job.position, next = CurrentValue(settings, job))
-        run += EncodeModbusValue(*next->entry, next->value, settings.swapWords);
+        run += EncodeOutput(deviceIndex, settings, *next);
     const Flags<DeviceMode> mode = Startup()->deviceMode;
     return ModbusExchange::WriteRegisters(framing, !mode.Has(DeviceMode::ModbusTransactionIdZero), start, run,
                                           mode.Has(DeviceMode::ModbusAlwaysWriteOutputs));

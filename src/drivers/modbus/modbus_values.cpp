@@ -58,11 +58,14 @@ std::int64_t DecodeDecimalDigits(const ModbusChannelInfo& entry, QByteArrayView 
     return TruncateToInt64(number / double(entry.divisor)) % SevenDigits;
 }
 
-/// The end of the range for a number beyond it, which would otherwise become quite another one.
-std::uint32_t ToInteger(float value, int bits, bool isSigned)
+/// What the registers of an output can hold.
+double WithinRegisters(const ModbusChannelInfo& entry, float value)
 {
-    const double end = std::ldexp(1.0, isSigned ? bits - 1 : bits);
-    return static_cast<std::uint32_t>(TruncateToInt64(std::clamp<double>(value, isSigned ? -end : 0, end - 1)));
+    if (entry.format == ModbusFormat::FLOAT)
+        return value;
+    // "unsigned" is the preset, and many devices whose rows have it take negative numbers.
+    const double half = entry.format == ModbusFormat::INT ? 0x1p15 : 0x1p31;
+    return std::clamp<double>(value, -half, (entry.isSigned ? half : 2 * half) - 1);
 }
 
 } // namespace
@@ -101,18 +104,25 @@ float DecodeModbusValue(const ModbusChannelInfo& entry, QByteArrayView registers
     }
 }
 
+bool FitsModbusOutput(const ModbusChannelInfo& entry, float value)
+{
+    return entry.outputKind == ModbusOutputKind::Coil ||
+           TruncateToInt64(WithinRegisters(entry, value)) == TruncateToInt64(value);
+}
+
 QByteArray EncodeModbusValue(const ModbusChannelInfo& entry, float value, bool swapWords)
 {
     QByteArray bytes(sizeof(std::uint32_t), '\0');
+    const auto integer = static_cast<std::uint32_t>(TruncateToInt64(WithinRegisters(entry, value)));
     switch (entry.format) {
     case ModbusFormat::INT:
-        qToBigEndian(ToInteger(value, 16, entry.isSigned), bytes.data());
+        qToBigEndian(integer, bytes.data());
         return bytes.last(sizeof(std::uint16_t));
     case ModbusFormat::FLOAT:
         qToBigEndian(std::rotl(std::bit_cast<std::uint32_t>(value), swapWords ? 0 : 16), bytes.data());
         return bytes;
     case ModbusFormat::INT32:
-        qToBigEndian(ToInteger(value, 32, entry.isSigned), bytes.data());
+        qToBigEndian(integer, bytes.data());
         return bytes;
     default:
         return {};

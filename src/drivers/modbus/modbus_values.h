@@ -21,5 +21,7 @@ std::vector<ModbusBlock> MakeModbusBlocks(std::span<const ModbusChannelInfo> rea
 /// `registers` holds at least those of the entry's format.
 float DecodeModbusValue(const ModbusChannelInfo& entry, QByteArrayView registers, bool swapWords);
 
+/// False for a number that the registers of an output cannot hold. They get the nearest one that they can.
+bool FitsModbusOutput(const ModbusChannelInfo& entry, float value);
 /// The registers of an output; none for a format that cannot be written.
 QByteArray EncodeModbusValue(const ModbusChannelInfo& entry, float value, bool swapWords);

@@ -2,6 +2,7 @@
 #include "common/system/program_folders.h"
 #include "drivers/modbus/modbus_driver.h"
 #include "drivers/modbus/modbus_exchange.h"
+#include "engine/acquisition/messages/message_log.h"
 #include "engine/devices/commands/command_processor.h"
 #include "engine/devices/config/local_config.h"
 #include "engine/devices/connection/device_connection.h"
@@ -258,7 +259,7 @@ TEST_P(Modbus, WritesPresetsCoilListsAndOutputs)
                           {.address = 5000}};
     settings.coilsAtStart = "20;21,2";
     ASSERT_EQ(Prepare(), DEV_STATUS_CONTINUE);
-    EXPECT_THAT(server->Holding(0, 2), ElementsAre(0, 0x3FC0));
+    EXPECT_THAT(server->Holding(0, 2), ElementsAre(0xFFFE, 0x3FC0));
     EXPECT_TRUE(server->Coil(7) && server->Coil(19) && server->Coil(20));
 
     const auto write = [&](const char* name, float value) {
@@ -277,6 +278,15 @@ TEST_P(Modbus, WritesPresetsCoilListsAndOutputs)
     write("AO3", -2);
     EXPECT_EQ(WriteOutputs(), DEV_STATUS_CONTINUE);
     EXPECT_THAT(server->Holding(0, 5), ElementsAre(0xFFFF, 0x4148, 0, 0xFFFF, 0xFFFE));
+    write("AO1", -40000);
+    EXPECT_EQ(WriteOutputs(), DEV_STATUS_CONTINUE);
+    EXPECT_THAT(server->Holding(0, 1), ElementsAre(0x8000));
+    QStringList messages;
+    for (const DAMessage& message : TheMessageLog().Messages())
+        messages += message.text;
+    EXPECT_THAT(messages.filter("does not fit").join('\n').toStdString(),
+                testing::EndsWith("AO1: 65560 does not fit "
+                                  "into its registers and is limited"));
 
     write("AO7", 1);
     EXPECT_EQ(WriteOutputs(), DEV_STATUS_ERROR);
