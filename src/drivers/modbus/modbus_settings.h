@@ -1,5 +1,6 @@
 #pragma once
 
+#include "common/former_row.h"
 #include "engine/devices/table/device_interface_data.h"
 
 #include <QString>
@@ -44,6 +45,8 @@ struct ModbusChannelInfo {
     // Write list
     ModbusOutputKind outputKind = ModbusOutputKind::Analog;
     QString preset = {}; ///< written when a measurement starts
+
+    FormerRow formerRow = {}; ///< while the lists are edited
 
     /// Registers and coils of a write list.
     static constexpr int HighestOutputAddress = 65536;

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "common/flags.h"
+#include "common/former_row.h"
 #include "drivers/opc/invalid_data.h"
 #include "drivers/opc/item_values.h"
 #include "engine/devices/table/device_interface_data.h"
@@ -8,9 +9,10 @@
 
 /// An item that is read with every scan, or one that an output writes to.
 struct OPCChannelInfo {
-    QString itemId = {};  ///< As the server names it.
-    int dataType = 0;     ///< Of an output. 1: it carries a text.
-    bool trigger = false; ///< A change runs the device's script.
+    QString itemId = {};      ///< As the server names it.
+    int dataType = 0;         ///< Of an output. 1: it carries a text.
+    bool trigger = false;     ///< A change runs the device's script.
+    FormerRow formerRow = {}; ///< While the lists are edited.
 
     bool TakesText() const { return dataType == 1; }
 

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "common/former_row.h"
 #include "drivers/kit/channel_names.h"
 #include "drivers/opc/invalid_data.h"
 #include "drivers/opc/item_values.h"
@@ -35,6 +36,7 @@ struct OPCUAChannelInfo {
     int decimals = 2;
     QString unit = {};
     OPCUAInvalidDataInfo invalidData = {}; ///< Only stored; that of the device is used.
+    FormerRow formerRow = {};              ///< While the lists are edited.
 
     bool TakesText() const { return outputKind == 1; }
     /// The places that it has in a scan record.

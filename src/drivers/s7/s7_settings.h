@@ -1,5 +1,6 @@
 #pragma once
 
+#include "common/former_row.h"
 #include "drivers/kit/local_lines.h"
 #include "drivers/opc/item_values.h"
 #include "drivers/s7/client/s7_client.h"
@@ -58,6 +59,7 @@ struct S7ChannelInfo {
     bool trigger = false;         ///< A change runs the device's script.
     bool isDigitalOutput = false; ///< Of an output; it writes 0 or 1, without scaling.
     QString tag = {};
+    FormerRow formerRow = {}; ///< While the lists are edited.
 
     bool IsScaled() const { return x1 != y1 && x2 != y2; }
     bool HasBitOrLength() const { return type == S7DataType::Bit || type == S7DataType::String; }

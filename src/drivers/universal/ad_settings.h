@@ -3,6 +3,7 @@
 // The program that a user writes for a device of the universal command driver, and its stored form.
 
 #include "common/flags.h"
+#include "common/former_row.h"
 #include "drivers/kit/local_lines.h"
 #include "engine/devices/table/device_interface_data.h"
 
@@ -103,7 +104,8 @@ struct ADDeviceSettings : DriverData {
     ADCmdInfo testCommand;
     std::vector<ADCmdInfo> commands = std::vector<ADCmdInfo>(LineCount);
     std::vector<ADTagInfo> tags = std::vector<ADTagInfo>(TagCount);
-    QStringList outputCommands; ///< One for each analog output.
+    QStringList outputCommands;        ///< One for each analog output.
+    std::vector<FormerRow> outputRows; ///< Once the commands were edited.
     ADOutputReply outputReply = ADOutputReply::None;
     ADMode mode = ADMode::Commands;
     bool lockButtons = false;

@@ -2,6 +2,8 @@
 
 // The I/O modules behind a coupler or controller, and what is known of each type.
 
+#include "common/former_row.h"
+
 #include <QStringList>
 
 #include <array>
@@ -87,6 +89,7 @@ struct W750ModuleInfo {
     int outputOffset = 0; ///< Of its first word in the output process image.
     int inputOffset = 0;  ///< Of its first word in the input process image.
     QStringList channelNames;
+    FormerRow formerRow; ///< While the modules are edited.
 
     /// Of the energy that a power module counts, by phase; 0 when the module could not be set up for the measurement.
     std::array<double, 3> phaseFactor{0.01, 0.01, 0.01};

@@ -5,6 +5,7 @@
 
 #include "common/files/text_cursor.h"
 #include "common/flags.h"
+#include "common/former_row.h"
 #include "common/geometry/color.h"
 #include "common/numbers/value_status.h"
 #include "engine/thermal/thermal_frame.h"
@@ -119,6 +120,7 @@ struct ZoneInfo {
     Color alarmColor = 0x000080;
     std::vector<int> overlaps;     ///< the earlier zones that it meets
     std::vector<Point> linePoints; ///< the pixels of a line
+    FormerRow formerRow;           ///< while the zones are edited
 
     void SetRect(float left, float top, float right, float bottom);
 };

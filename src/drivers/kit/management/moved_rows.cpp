@@ -41,10 +41,13 @@ QString NameOfPlace(int place)
     return place == RowGone ? QString() : QString::number(place + 1);
 }
 
-/// What projects keep of outputs. The names of screen buttons may also be those of registers, which have no colon.
+/// What projects keep of outputs and digital inputs. The names of screen buttons may also be those of registers, which
+/// have no colon.
 template <class Visit>
 void VisitOutputNames(CProject& project, const Visit& visit)
 {
+    visit(project.settings.external.startInput);
+    visit(project.settings.external.stopInput);
     for (AlarmActionInfo& action : project.settings.alarms.actions) {
         if (action.type == ALARM_ACTION_OUTPUT)
             visit(action.text);
@@ -63,7 +66,7 @@ void VisitOutputNames(CProject& project, const Visit& visit)
 }
 
 template <class Point>
-void AddNames(std::map<QString, QString>& names, const LockedIoList<Point>& points, int device, const RowPlaces& places)
+void AddNames(NewNames& names, const LockedIoList<Point>& points, int device, const RowPlaces& places)
 {
     for (const Point& point : points) {
         const int row = point.outputNumber;
@@ -95,34 +98,27 @@ std::shared_ptr<CProject> ReadProject(const QString& path)
 
 } // namespace
 
-RowPlaces FollowRows(const QStringList& before, const QStringList& after)
+RowPlaces FollowRows(const QStringList& before, const QStringList& after, const std::vector<FormerRow>& rows)
 {
     RowPlaces places(before.size(), RowGone);
-    std::vector<bool> taken(after.size());
-    QMultiHash<QString, int> free;
-    for (int place = static_cast<int>(after.size()) - 1; place >= 0; --place)
-        free.insert(after[place], place); // the last one inserted is found first
+    QMultiHash<QString, int> added;
+    for (int place = static_cast<int>(rows.size()) - 1; place >= 0; --place) {
+        if (const int row = rows[place].number; row >= 0 && row < std::ssize(places))
+            places[row] = place;
+        else if (!after[place].isEmpty())
+            added.insert(after[place], place); // the last one inserted is found first
+    }
+    std::vector<bool> isRecognised(rows.size());
     for (qsizetype row = 0; row < before.size(); ++row) {
-        if (const auto found = free.find(before[row]); found != free.end()) {
+        if (const auto found = added.find(before[row]); places[row] == RowGone && found != added.end()) {
             places[row] = *found;
-            taken[*found] = true;
-            free.erase(found);
+            isRecognised[*found] = true;
+            added.erase(found);
         }
     }
-    // Between two rows that are still there, as many new ones as old ones are those, changed.
-    for (qsizetype first = 0; first < before.size();) {
-        qsizetype end = first;
-        while (end < before.size() && places[end] == RowGone)
-            ++end;
-        const qsizetype start = first == 0 ? 0 : places[first - 1] + 1;
-        qsizetype stop = start;
-        while (stop < after.size() && !taken[stop])
-            ++stop;
-        for (qsizetype row = first; stop - start == end - first && row < end; ++row) {
-            places[row] = static_cast<int>(start + row - first);
-            taken[places[row]] = true;
-        }
-        first = end + 1;
+    for (int row = 0; row < std::min(std::ssize(places), std::ssize(rows)); ++row) {
+        if (places[row] == RowGone && rows[row].number == FormerRow::Unknown && !isRecognised[row])
+            places[row] = row;
     }
     return places;
 }
@@ -135,6 +131,13 @@ RowMove::RowMove(int deviceIndex, const MovedRows& rows) : m_device(deviceIndex)
     }
     AddNames(m_outputs, DigitalOutputList(), m_device, rows.outputs);
     AddNames(m_outputs, AnalogOutputList(), m_device, rows.outputs);
+    const QString prefix = GetDevice(m_device).name + ": ";
+    for (const auto& [former, name] : rows.names) {
+        if (name == former)
+            continue;
+        m_inputs[former] = name;
+        m_outputs[prefix + former] = name.isEmpty() ? name : prefix + name;
+    }
 }
 
 bool RowMove::Confirm() const
@@ -193,7 +196,7 @@ void RowMove::Apply() const
 
 QStringList RowMove::DescribeLosses(CProject& project, bool isOpen) const
 {
-    const auto isLost = [isOpen](const Names& names, const QString& name) {
+    const auto isLost = [isOpen](const NewNames& names, const QString& name) {
         const auto found = names.find(name);
         return found != names.end() && (!isOpen || found->second.isEmpty());
     };
@@ -235,7 +238,7 @@ QStringList RowMove::ClosedProjects() const
 bool RowMove::Follow(CProject& project) const
 {
     bool changed = false;
-    const auto follow = [&changed](const Names& names, QString& name) {
+    const auto follow = [&changed](const NewNames& names, QString& name) {
         const auto found = names.find(name);
         if (found == names.end())
             return false;

@@ -3,6 +3,7 @@
 // Projects know some inputs and outputs by their numbers in a device's lists. When such a list is edited, the channels
 // and outputs of projects keep their registers. GUI thread.
 
+#include "common/former_row.h"
 #include "engine/devices/table/device_id.h"
 
 #include <QStringList>
@@ -16,13 +17,19 @@ class CProject;
 using RowPlaces = std::vector<int>;
 inline constexpr int RowGone = -1;
 
+/// The new name for a former one; empty for none.
+using NewNames = std::map<QString, QString>;
+
 struct MovedRows {
     RowPlaces inputs;
     RowPlaces outputs;
+    NewNames names; ///< For a device whose inputs and outputs are called by their kind and number: "AI1", "DO3".
 };
 
-/// Follows rows by what they stand for. One that was changed where it stands is still the same row.
-RowPlaces FollowRows(const QStringList& before, const QStringList& after);
+/// `rows` tells what has become of the rows. The texts say what each stands for: a row that was deleted may come back
+/// with the same text, and is then the same. One that was read from a file, and is unlike any other, is that which was
+/// in its place. An empty text stands for nothing.
+RowPlaces FollowRows(const QStringList& before, const QStringList& after, const std::vector<FormerRow>& rows);
 
 /// One edit of a device's lists. Make it, and ask, before the device gets the new ones.
 class RowMove {
@@ -39,15 +46,12 @@ public:
     void Apply() const;
 
 private:
-    /// The new name for a former one; empty for none.
-    using Names = std::map<QString, QString>;
-
     QStringList DescribeLosses(CProject& project, bool isOpen) const;
     QStringList ClosedProjects() const;
     bool Follow(CProject& project) const;
 
     const int m_device;
     const DeviceId m_id;
-    Names m_inputs;
-    Names m_outputs; ///< digital and analog
+    NewNames m_inputs;
+    NewNames m_outputs; ///< digital and analog, and digital inputs
 };

@@ -104,6 +104,8 @@ DialogModbusDevice::DialogModbusDevice(int deviceIndex)
 DialogModbusDevice::DialogModbusDevice(int deviceIndex, const ModbusSettings& setup, bool viewOnly)
     : DeviceDialog("Modbus", deviceIndex, viewOnly), m_oldSettings(ModbusDriver::SettingsOf(device)), m_settings(setup)
 {
+    NumberRows(m_settings.readList);
+    NumberRows(m_settings.writeList);
     m_settings.rtu |= !IsOnNetwork();
     Form top = Body().Row();
     AddCommonSettings(top.Group("Device"));
@@ -242,6 +244,8 @@ void DialogModbusDevice::LoadSetup()
     setup->samplePeriod = m_settings.samplePeriod;
     setup->serialFormat = m_settings.serialFormat;
     setup->serialRegister = m_settings.serialRegister;
+    setup->readList = WithUnknownRows(setup->readList);
+    setup->writeList = WithUnknownRows(setup->writeList);
     m_settings = *setup;
     m_readList->Fill();
     m_writeList->Fill();
@@ -280,13 +284,16 @@ MovedRows DialogModbusDevice::FindMovedRows() const
         QStringList registers;
         for (const ModbusChannelInfo& entry : list) {
             const bool isCoil = isWritten && entry.outputKind == ModbusOutputKind::Coil;
-            registers += (isCoil ? u'C' : u'R') + QString::number(entry.address);
+            registers += Format("%c%d %s", isCoil ? 'C' : 'R', entry.address, entry.tag);
         }
         return registers;
     };
     const ModbusSettings& stored = ModbusDriver::SettingsOf(device);
-    return {FollowRows(registersOf(stored.readList, false), registersOf(m_settings.readList, false)),
-            FollowRows(registersOf(stored.writeList, true), registersOf(m_settings.writeList, true))};
+    return {FollowRows(registersOf(stored.readList, false), registersOf(m_settings.readList, false),
+                       FormerRowsOf(m_settings.readList)),
+            FollowRows(registersOf(stored.writeList, true), registersOf(m_settings.writeList, true),
+                       FormerRowsOf(m_settings.writeList)),
+            {}};
 }
 
 void DialogModbusDevice::StoreSettings()

@@ -73,18 +73,6 @@ void DialogMQTTDevice::PrepareTest()
     MQTTDriver::SettingsOf(device).access = m_settings.access;
 }
 
-MovedRows DialogMQTTDevice::FindMovedRows() const
-{
-    // Channels are known by their names.
-    const auto topicsOf = [](const MQTTChannels& channels) {
-        QStringList topics;
-        for (const MQTTChannelInfo& channel : channels)
-            topics += channel.topic + u'\n' + channel.name;
-        return topics;
-    };
-    return {{}, FollowRows(topicsOf(MQTTDriver::SettingsOf(device).writeChannels), topicsOf(m_settings.writeChannels))};
-}
-
 void DialogMQTTDevice::StoreSettings()
 {
     StoreTimeout();

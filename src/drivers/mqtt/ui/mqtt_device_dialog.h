@@ -25,7 +25,6 @@ public:
 protected:
     bool CheckInterface() override { return true; }
     void StoreSettings() override;
-    MovedRows FindMovedRows() const override;
     void PrepareTest() override;
     void OnCancel() override;
 

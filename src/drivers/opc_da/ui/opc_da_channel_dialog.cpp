@@ -178,5 +178,5 @@ QByteArray OPCChannelDialog::FileLine(int row) const
 
 void OPCChannelDialog::InsertFileLines(QByteArrayView text, int position)
 {
-    List().Insert(position, ParseItemLines(text));
+    List().Insert(position, WithUnknownRows(ParseItemLines(text)));
 }

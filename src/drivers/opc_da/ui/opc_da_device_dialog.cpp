@@ -30,6 +30,8 @@ OPCDeviceDialog::OPCDeviceDialog(int deviceIndex, DeviceCommandBlock& command)
       m_settings(OPCDriver::SettingsOf(device)), m_oldAccess(m_settings.access),
       m_restartDelay(FloatToString(static_cast<float>(m_settings.access.restartDelay)))
 {
+    NumberRows(m_settings.readItems);
+    NumberRows(m_settings.writeItems);
     SetHelpContext(text::TopicOpc.id);
     SetInitialSize(DialogWidth);
     Form general = Body().Group("General settings:");
@@ -103,8 +105,10 @@ void OPCDeviceDialog::PrepareTest()
 MovedRows OPCDeviceDialog::FindMovedRows() const
 {
     const OPCDeviceSettings& stored = OPCDriver::SettingsOf(device);
-    return {FollowRows(ItemIdsOf(stored.readItems), ItemIdsOf(m_settings.readItems)),
-            FollowRows(ItemIdsOf(stored.writeItems), ItemIdsOf(m_settings.writeItems))};
+    return {
+        FollowRows(ItemIdsOf(stored.readItems), ItemIdsOf(m_settings.readItems), FormerRowsOf(m_settings.readItems)),
+        FollowRows(ItemIdsOf(stored.writeItems), ItemIdsOf(m_settings.writeItems), FormerRowsOf(m_settings.writeItems)),
+        {}};
 }
 
 void OPCDeviceDialog::StoreSettings()

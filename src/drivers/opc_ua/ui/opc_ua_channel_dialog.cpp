@@ -180,7 +180,7 @@ QByteArray OPCUAChannelDialog::FileLine(int row) const
 
 void OPCUAChannelDialog::InsertFileLines(QByteArrayView text, int position)
 {
-    List().Insert(position, ParseChannelLines(text));
+    List().Insert(position, WithUnknownRows(ParseChannelLines(text)));
 }
 
 bool OPCUAChannelDialog::OnValidate()

@@ -17,6 +17,7 @@ DialogOpcUADevice::DialogOpcUADevice(int deviceIndex, DeviceCommandBlock& comman
     : DeviceDialog(GetDeviceTypeName(DeviceType::OPCUA), deviceIndex), m_command(command),
       m_settings(OpcUADriver::SettingsOf(device)), m_oldAccess(m_settings.access)
 {
+    NumberRows(m_settings.writeChannels);
     SetHelpContext(text::TopicOpcUa.id);
     SetInitialSize(DialogWidth);
     AddGeneralSettings(Body().Group("General settings:"));
@@ -75,7 +76,10 @@ void DialogOpcUADevice::PrepareTest()
 MovedRows DialogOpcUADevice::FindMovedRows() const
 {
     // Channels are known by their names.
-    return {{}, FollowRows(TagsOf(OpcUADriver::SettingsOf(device).writeChannels), TagsOf(m_settings.writeChannels))};
+    return {{},
+            FollowRows(TagsOf(OpcUADriver::SettingsOf(device).writeChannels), TagsOf(m_settings.writeChannels),
+                       FormerRowsOf(m_settings.writeChannels)),
+            {}};
 }
 
 void DialogOpcUADevice::StoreSettings()

@@ -26,6 +26,8 @@ DialogS7Device::DialogS7Device(int deviceIndex)
     : DeviceDialog(GetDeviceTypeName(DeviceType::S7), deviceIndex), m_oldSettings(S7Driver::SettingsOf(device)),
       m_settings(m_oldSettings)
 {
+    NumberRows(m_settings.readChannels);
+    NumberRows(m_settings.writeChannels);
     SetHelpContext(text::TopicS7.id);
     Form top = Body().Row();
     AddCommonSettings(top.Group("Device"));
@@ -141,7 +143,7 @@ void DialogS7Device::ImportChannels()
     if (answer.isEmpty())
         return;
     if (const std::optional<QByteArray> content = ReadChannelFile(path))
-        VisibleList().Insert(LeadingInt(answer) - 1, ParseS7Sequence(*content));
+        VisibleList().Insert(LeadingInt(answer) - 1, WithUnknownRows(ParseS7Sequence(*content)));
 }
 
 void DialogS7Device::LoadSetup()
@@ -153,6 +155,8 @@ void DialogS7Device::LoadSetup()
     m_settings = {};
     LocalLinesReader reader(*data);
     m_settings.Read(reader);
+    m_settings.readChannels = WithUnknownRows(m_settings.readChannels);
+    m_settings.writeChannels = WithUnknownRows(m_settings.writeChannels);
     m_readList->Fill();
     m_writeList->Fill();
     LoadFields();
@@ -179,14 +183,17 @@ MovedRows DialogS7Device::FindMovedRows() const
         for (const S7ChannelInfo& channel : channels) {
             // A byte is not its first bit.
             const int bit = channel.type == S7DataType::Bit ? channel.bitOrLength : -1;
-            variables += Format("%d.%d.%d.%d", channel.area, channel.dataBlock, channel.address, bit);
+            variables += Format("%d.%d.%d.%d %s", channel.area, channel.dataBlock, channel.address, bit, channel.tag);
         }
         return variables;
     };
     // A test has written the new lists into the record, but outputs are switched off by the old ones.
     S7Driver::SettingsOf(device) = m_oldSettings;
-    return {FollowRows(variablesOf(m_oldSettings.readChannels), variablesOf(m_settings.readChannels)),
-            FollowRows(variablesOf(m_oldSettings.writeChannels), variablesOf(m_settings.writeChannels))};
+    return {FollowRows(variablesOf(m_oldSettings.readChannels), variablesOf(m_settings.readChannels),
+                       FormerRowsOf(m_settings.readChannels)),
+            FollowRows(variablesOf(m_oldSettings.writeChannels), variablesOf(m_settings.writeChannels),
+                       FormerRowsOf(m_settings.writeChannels)),
+            {}};
 }
 
 void DialogS7Device::StoreSettings()

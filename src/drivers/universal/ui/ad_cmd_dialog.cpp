@@ -222,6 +222,7 @@ void ADCmdDialog::LoadSettings()
     if (!loaded)
         return ShowMessage(text::UnknownFileFormat);
     m_settings = *loaded;
+    m_settings.outputRows.assign(m_settings.outputCommands.size(), {FormerRow::Unknown});
     ShowSettings();
 }
 

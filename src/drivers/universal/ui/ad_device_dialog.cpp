@@ -12,6 +12,8 @@ ADDeviceDialog::ADDeviceDialog(int deviceIndex) : StandardDeviceDialog(deviceInd
 void ADDeviceDialog::ConfigureChannels()
 {
     ADDeviceSettings settings = m_edited ? *m_edited : UniversalDriver::CopyOfSettings(device);
+    if (!m_edited)
+        settings.outputRows.clear();
     if (const std::optional<int> count = RunControlEditor(index, settings)) {
         m_edited = settings;
         FindControl<XEdit>(*this, IdChannels)->setText(QString::number(*count));
@@ -20,10 +22,13 @@ void ADDeviceDialog::ConfigureChannels()
 
 MovedRows ADDeviceDialog::FindMovedRows() const
 {
-    if (!m_edited)
+    if (!m_edited || m_edited->outputRows.size() != static_cast<std::size_t>(m_edited->outputCommands.size()))
         return {};
     // Channels are known by their names.
-    return {{}, FollowRows(UniversalDriver::CopyOfSettings(device).outputCommands, m_edited->outputCommands)};
+    return {{},
+            FollowRows(UniversalDriver::CopyOfSettings(device).outputCommands, m_edited->outputCommands,
+                       m_edited->outputRows),
+            {}};
 }
 
 void ADDeviceDialog::StoreSettings()

@@ -77,5 +77,10 @@ void ADEditOutputCommands(ADDeviceSettings& settings)
     if (!RunSettingTable(table))
         return;
     settings.outputCommands = table.first.values;
+    for (FormerRow& row : table.rows) {
+        if (row.number >= 0 && row.number < std::ssize(settings.outputRows))
+            row = settings.outputRows[row.number]; // edited before
+    }
+    settings.outputRows = table.rows;
     settings.outputReply = static_cast<ADOutputReply>(std::max(table.comboSelection, 0));
 }

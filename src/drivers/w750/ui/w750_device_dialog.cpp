@@ -27,6 +27,11 @@ constexpr int PositionLength = 6;
 constexpr int ResettableController = 880;
 constexpr int ResetRegister = 0x2040;
 constexpr QByteArrayView ResetWord = "\x55\xAA";
+constexpr char AlikeModules[] =
+    "There are more or fewer modules of the same type than before: %s.\n"
+    "The first ones are taken for those that were there, and the projects' channels and outputs stay with them.\n"
+    "If it was another one that came or went, cancel, insert or delete that one in the list, and detect again.\n\n"
+    "Take the first ones?";
 
 /// Couplers have no markers.
 bool IsPlainCoupler(int controllerCode)
@@ -45,12 +50,49 @@ bool IsSameModule(const W750ModuleInfo& found, const W750ModuleInfo& known)
            (!found.present || found.variant == known.variant);
 }
 
+/// Plain digital modules are known by their bits, whichever number the user has chosen. Empty for those without
+/// channels.
+QStringList TypesOf(const std::vector<W750ModuleInfo>& modules)
+{
+    QStringList types;
+    for (const W750ModuleInfo& module : modules) {
+        const bool isDigital = module.kind == W750_KIND_DIGITAL_INPUT || module.kind == W750_KIND_DIGITAL_OUTPUT ||
+                               module.kind == W750_KIND_DIGITAL_IN_OUT;
+        if (module.channelNames.isEmpty())
+            types += QString();
+        else if (isDigital)
+            types += Format("%s (n=%d)", W750KindText(module.kind), module.channelCount);
+        else
+            types += Format("750-%d", module.identifier);
+    }
+    return types;
+}
+
+/// Of some modules that look alike, one has come or gone, and the controller cannot say which.
+bool AcceptAlikeModules(const QStringList& before, const QStringList& now)
+{
+    QStringList unclear;
+    for (const QString& type : before) {
+        if (!type.isEmpty() && now.contains(type) && now.count(type) != before.count(type) && !unclear.contains(type))
+            unclear += type;
+    }
+    return unclear.isEmpty() || AskQuestion(Format(AlikeModules, unclear.join(", "))) == REQ_CONFIRMED;
+}
+
+/// "AI" of "AI12"
+QString KindOf(const QString& channelName)
+{
+    return channelName.left(std::ranges::find_if(channelName, [](QChar c) { return c.isDigit(); }) -
+                            channelName.begin());
+}
+
 } // namespace
 
 DialogW750Device::DialogW750Device(int deviceIndex)
     : DeviceDialog(GetDeviceTypeName(DeviceType::W750), deviceIndex), m_settings(W750Driver::SettingsOf(device)),
       m_serial(device.serial)
 {
+    NumberRows(m_settings.modules);
     SetHelpContext(text::TopicW750.id);
     AddCommonSettings(Body().Group("Device"));
     AddModules(Body().Group("Modules:"));
@@ -165,19 +207,33 @@ void DialogW750Device::TakeDetected(W750DeviceInfo& found)
 
 void DialogW750Device::TakeModules(W750DeviceInfo& found)
 {
-    const bool isSame = std::ranges::equal(found.modules, m_settings.modules, IsSameModule);
-    // What a module does not tell is as the user has set it.
-    for (std::size_t i = 0; i < std::min(found.modules.size(), m_settings.modules.size()); ++i) {
-        W750ModuleInfo& module = found.modules[i];
-        const W750ModuleInfo& known = m_settings.modules[i];
+    const QStringList typesBefore = TypesOf(m_settings.modules);
+    const QStringList types = TypesOf(found.modules);
+    found.modules = WithUnknownRows(found.modules);
+    const RowPlaces places = FollowRows(typesBefore, types, FormerRowsOf(found.modules));
+    std::vector<W750ModuleInfo> modules = found.modules;
+    for (W750ModuleInfo& module : modules) {
+        module.formerRow = {};
+        module.channelNames.clear();
+    }
+    for (std::size_t row = 0; row < places.size(); ++row) {
+        if (places[row] == RowGone)
+            continue;
+        W750ModuleInfo& module = modules[places[row]];
+        const W750ModuleInfo& known = m_settings.modules[row];
+        module.formerRow = known.formerRow;
+        module.channelNames = known.channelNames; // by which its scalings are found
+        // What a module does not tell is as the user has set it.
         if (module.identifier != known.identifier)
             continue;
         module.option = known.option;
         if (!module.present)
             module.variant = known.variant;
     }
-    if (AskReceiveDeviceConfiguration(index, !isSame))
-        m_settings.modules = found.modules;
+    const bool isSame = std::ranges::equal(found.modules, m_settings.modules, IsSameModule);
+    const bool isNew = !IsConfiguredDevice(index);
+    if (AskReceiveDeviceConfiguration(index, !isSame) && (isNew || AcceptAlikeModules(typesBefore, types)))
+        m_settings.modules = modules;
 }
 
 void DialogW750Device::EditOutputMarkers()
@@ -240,6 +296,23 @@ void DialogW750Device::ResetController()
     }();
     if (!isReset)
         ServiceMessage(text::OperationFailed);
+}
+
+MovedRows DialogW750Device::FindMovedRows() const
+{
+    const std::vector<W750ModuleInfo>& before = W750Driver::SettingsOf(device).modules;
+    const std::vector<W750ModuleInfo>& now = m_settings.modules;
+    const RowPlaces places = FollowRows(QStringList(before.size()), QStringList(now.size()), FormerRowsOf(now));
+    MovedRows moved;
+    for (std::size_t row = 0; row < places.size(); ++row) {
+        const QStringList names = places[row] == RowGone ? QStringList() : now[places[row]].channelNames;
+        for (qsizetype channel = 0; channel < before[row].channelNames.size(); ++channel) {
+            const QString& former = before[row].channelNames[channel];
+            const QString name = names.value(channel);
+            moved.names[former] = KindOf(name) == KindOf(former) ? name : QString();
+        }
+    }
+    return moved;
 }
 
 void DialogW750Device::StoreSettings()

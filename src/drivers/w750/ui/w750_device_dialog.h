@@ -33,6 +33,7 @@ public:
 
 protected:
     void StoreSettings() override;
+    MovedRows FindMovedRows() const override;
     void OnCancel() override;
 
 private:

@@ -4,6 +4,7 @@
 #include "common/format.h"
 #include "common/log/log.h"
 #include "common/log/service_message.h"
+#include "drivers/kit/management/moved_rows.h"
 #include "drivers/kit/management/setup_transfer.h"
 #include "engine/devices/commands/command_processor.h"
 #include "engine/devices/table/device_table.h"
@@ -61,7 +62,19 @@ ThermoViewSettings SettingsOf(int device)
     settings.deviceIndex = device;
     settings.displayFlags.Set(ThermalDisplayFlag::ShowZones);
     settings.zoneSaveState = ZoneSaveState::Unsaved;
+    NumberRows(settings.zones);
     return settings;
+}
+
+/// Each channel is called by the number of its zone.
+MovedRows FindMovedZones(std::size_t countBefore, const std::vector<ZoneInfo>& zones)
+{
+    const auto nameOf = [](int zone) { return zone == RowGone ? QString() : Format("Z%d", zone + 1); };
+    MovedRows moved;
+    for (int zone = 0; const int place : FollowRows(QStringList(static_cast<qsizetype>(countBefore)),
+                                                    QStringList(std::ssize(zones)), FormerRowsOf(zones)))
+        moved.names[nameOf(zone++)] = nameOf(place);
+    return moved;
 }
 
 } // namespace
@@ -239,6 +252,9 @@ void DeviceImageView::SaveZones()
     ThermoViewSettings& record = Record();
     record.ComputeZoneOverlaps();
     if (ThermoViewSettings* own = GetDeviceSettingsRecord(m_device)) {
+        const RowMove move(m_device, FindMovedZones(own->zones.size(), record.zones));
+        if (!move.Confirm())
+            return;
         const std::shared_ptr<FrameBuffer> buffer = own->frameBuffer;
         *own = record;
         own->frameBuffer = buffer;
@@ -249,6 +265,7 @@ void DeviceImageView::SaveZones()
             whole.y2 = static_cast<float>(own->height - 1);
             own->zones.push_back(whole);
         }
+        move.Apply();
         m_saved = true;
     }
     ParentFrame()->close();

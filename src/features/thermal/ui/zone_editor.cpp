@@ -342,7 +342,8 @@ void ZoneEditor::DeleteZone()
 void ZoneEditor::DuplicateZone()
 {
     if (const ZoneInfo* zone = Selected()) {
-        const ZoneInfo copy = *zone;
+        ZoneInfo copy = *zone;
+        copy.formerRow = {};
         Zones().insert(Zones().begin() + m_selected, copy);
         ++m_selected;
         ZonesChanged();

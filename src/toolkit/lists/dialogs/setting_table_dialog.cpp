@@ -78,8 +78,10 @@ DialogSettingTable::DialogSettingTable(SettingTable& table, QWidget* parent)
     m_list->onColumnClick = [this](int column) { OnHeadingClicked(column); };
     Body().Add(IdList, m_list);
     AddColumns();
-    for (int row = 0; row < table.first.values.size(); ++row)
+    for (int row = 0; row < table.first.values.size(); ++row) {
         InsertValueRow(row, table.first.values[row], table.second ? table.second->values.value(row) : QString());
+        m_list->SetRowData(row, row);
+    }
 
     if (!table.comboEntries.isEmpty())
         Body().Choice(IdCombo, {}, table.comboSelection, table.comboEntries);
@@ -118,6 +120,7 @@ void DialogSettingTable::AddRowButtons()
 void DialogSettingTable::InsertNumberedRow(int row)
 {
     m_list->InsertRow(row, QString::number(row + 1));
+    m_list->SetRowData(row, FormerRow::None);
     m_list->SetCellCheck(row, NumberColumn, 0);
     m_list->SetCellCheckColor(row, NumberColumn, RowCheckColor);
 }
@@ -150,6 +153,9 @@ void DialogSettingTable::Store()
     m_table.first.values = ColumnTexts(FirstColumn);
     if (m_table.second)
         m_table.second->values = ColumnTexts(SecondColumn);
+    m_table.rows.clear();
+    for (int row = 0; row < m_list->GetItemCount(); ++row)
+        m_table.rows.push_back({static_cast<int>(m_list->GetRowData(row))});
 }
 
 void DialogSettingTable::OnAdd()
@@ -197,6 +203,7 @@ void DialogSettingTable::OnImport()
     int row = std::clamp(NumberOr(*answer, 0) - 1, 0, rows);
     for (const QString& line : ImportedLines(*content)) {
         InsertNumberedRow(row);
+        m_list->SetRowData(row, FormerRow::Unknown);
         SetValueCell(*m_list, row++, FirstColumn, {}, line.left(m_table.maxImportLength));
     }
     Renumber();

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "common/flags.h"
+#include "common/former_row.h"
 #include "toolkit/dialogs/x_dialog.h"
 
 #include <cstdint>
@@ -31,6 +32,7 @@ struct SettingTable {
     int maxImportLength = 100;
     QStringList comboEntries{}; ///< Shows a drop-down list below the table.
     int comboSelection = 0;
+    std::vector<FormerRow> rows{}; ///< After OK: where each one stood.
 };
 
 /// Edits one or two columns of texts. The table is written to on OK only.

@@ -15,20 +15,30 @@ using testing::ElementsAre;
 
 namespace {
 
-TEST(MovedRows, AreFollowedByWhatTheyStandFor)
+TEST(MovedRows, AreFollowedWhateverIsTypedIntoThem)
 {
+    // Each row with the place that it had: - for a new one, ? for one from a file.
     const struct {
         const char* after;
         RowPlaces places;
     } cases[] = {
-        {"a b c d", {0, 1, 2, 3}},           {"x a b c d", {1, 2, 3, 4}},
-        {"a c d", {0, RowGone, 1, 2}},       {"a x c d", {0, 1, 2, 3}},
-        {"d a b c", {1, 2, 3, 0}},           {"a b c x", {0, 1, 2, 3}},
-        {"a x d", {0, RowGone, RowGone, 2}}, {"", {RowGone, RowGone, RowGone, RowGone}},
+        {"x- a0 b1 c2 d3", {1, 2, 3, 4}},       {"a0 c2 d3", {0, RowGone, 1, 2}},
+        {"b0 a1 d2 e3", {0, 1, 2, 3}},          {"b1 c2 d3", {RowGone, 0, 1, 2}},
+        {"a0 x- d3", {0, RowGone, RowGone, 2}}, {"b1 c2 d3 a-", {3, 0, 1, 2}},
+        {"d? a? b? c?", {1, 2, 3, 0}},          {"a? x? c? d? e?", {0, 1, 2, 3}},
+        {"x? a? b?", {1, 2, RowGone, RowGone}}, {"", {RowGone, RowGone, RowGone, RowGone}},
     };
-    for (const auto& each : cases)
-        EXPECT_EQ(FollowRows({"a", "b", "c", "d"}, QString(each.after).split(' ', Qt::SkipEmptyParts)), each.places)
-            << each.after;
+    for (const auto& each : cases) {
+        QStringList after;
+        std::vector<FormerRow> rows;
+        for (const QString& row : QString(each.after).split(' ', Qt::SkipEmptyParts)) {
+            after += row.first(1);
+            rows.push_back({row[1] == '-'   ? FormerRow::None
+                            : row[1] == '?' ? FormerRow::Unknown
+                                            : row[1].digitValue()});
+        }
+        EXPECT_EQ(FollowRows({"a", "b", "c", "d"}, after, rows), each.places) << each.after;
+    }
 }
 
 /// A device of three inputs and outputs, whose first row is deleted. A project uses them all.
@@ -59,7 +69,7 @@ protected:
     ScriptedPrompts user;
     ScriptedDevice& device = engine.devices.AddScripted(3);
     std::shared_ptr<CProject> project = engine.MakeProject(device.Index());
-    const MovedRows firstGone{{RowGone, 0, 1}, {RowGone, 0, 1}};
+    const MovedRows firstGone{{RowGone, 0, 1}, {RowGone, 0, 1}, {}};
 };
 
 TEST_F(RowsOfProjects, KeepWhatTheyStoodFor)
@@ -86,7 +96,7 @@ TEST_F(RowsOfProjects, KeepWhatTheyStoodFor)
 
 TEST_F(RowsOfProjects, AreNamedWhenTheProjectIsClosed)
 {
-    const MovedRows inserted{{1, 2, 3}, {0, 1, 2}};
+    const MovedRows inserted{{1, 2, 3}, {0, 1, 2}, {}};
     EXPECT_TRUE(RowMove(device.Index(), inserted).Confirm()) << "the open project follows";
     EXPECT_EQ(user.shown, QStringList());
     ASSERT_TRUE(CloseProject(*project));
@@ -101,7 +111,7 @@ TEST_F(RowsOfProjects, SwitchNoOtherOutputThanBefore)
     SetDigitalOutputByName("ADC - 1: DO3", true, true);
     SetDigitalOutputs();
     ASSERT_TRUE(device.DigitalOutput(0) && device.DigitalOutput(2));
-    EXPECT_TRUE(RowMove(device.Index(), {{}, {0, RowGone, 1}}).SwitchOutputsOff());
+    EXPECT_TRUE(RowMove(device.Index(), {{}, {0, RowGone, 1}, {}}).SwitchOutputsOff());
     EXPECT_TRUE(device.DigitalOutput(0)) << "it stays where it is";
     EXPECT_FALSE(device.DigitalOutput(2));
     InitDeviceIoLists();
@@ -113,7 +123,7 @@ TEST_F(RowsOfProjects, LeaveNoOutputOnUnnoticedWhoseDeviceIsAway)
     SetDigitalOutputByName("ADC - 1: DO3", true, true);
     SetDigitalOutputs();
     device.Answer(DEV_CMD_SET_DIGITAL_OUTPUTS, DEV_STATUS_ERROR);
-    const RowMove move(device.Index(), {{}, {0, RowGone, 1}});
+    const RowMove move(device.Index(), {{}, {0, RowGone, 1}, {}});
     for (int attempt = 1; attempt <= 2; ++attempt) {
         EXPECT_FALSE(move.SwitchOutputsOff());
         EXPECT_EQ(user.shown.filter("could not be switched off:\n\nADC - 1: DO3").size(), attempt);

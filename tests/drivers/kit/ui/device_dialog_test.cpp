@@ -156,7 +156,7 @@ TEST_F(DeviceDialogs, AModbusFifoSetsTheTimeoutAndASetupFileIsOnlyShown)
     EXPECT_THAT(ModbusDriver::SettingsOf(GetDevice(index)).readList, testing::IsEmpty());
 }
 
-TEST_F(DeviceDialogs, ChannelsKeepTheirRegistersWhenOneIsInserted)
+TEST_F(DeviceDialogs, ChannelsKeepTheirRowsWhenOneIsInsertedAndAddressesAreCorrected)
 {
     RegisterAllDriverDialogs();
     UseTestFolderForProgram();
@@ -167,6 +167,9 @@ TEST_F(DeviceDialogs, ChannelsKeepTheirRegistersWhenOneIsInserted)
     const std::shared_ptr<CProject> project = MakeTestProject(2);
     user.OnDialog([](QWidget& dialog) {
             Click(dialog, DialogModbusDevice::IdInsert);
+            auto& list = Control<XListCtrl>(dialog, DialogModbusDevice::IdReadList);
+            TypeIntoCell(list, 1, 1, "40002");
+            TypeIntoCell(list, 2, 1, "40001");
             Click(dialog, IdOk);
         })
         .OnDialog([](QWidget& dialog) {
@@ -175,7 +178,8 @@ TEST_F(DeviceDialogs, ChannelsKeepTheirRegistersWhenOneIsInserted)
             Click(dialog, IdOk);
         });
     ASSERT_TRUE(EditDeviceSettings(index));
-    EXPECT_EQ(settings.readList.size(), 3U);
+    ASSERT_EQ(settings.readList.size(), 3U);
+    EXPECT_EQ(settings.readList[1].address, 40002);
     EXPECT_EQ(project->channels[0].settings.inputName, "2");
     EXPECT_EQ(project->channels[1].settings.inputName, "3");
 }

@@ -11,7 +11,9 @@
 #include "drivers/w750/ui/w750_setup_dialog.h"
 #include "drivers/w750/w750_driver.h"
 #include "drivers/w750/w750_layout.h"
+#include "engine/devices/commands/command_processor.h"
 #include "engine/devices/connection/network_links.h"
+#include "engine/devices/io_lists/io_lists.h"
 #include "engine/devices/table/device_types.h"
 #include "platform/io/fixed_ports.h"
 #include "support/audit_lines.h"
@@ -106,6 +108,36 @@ TEST_F(W750Dialogs, AControllerThatCannotListItsModulesKeepsTheUsersList)
     EXPECT_EQ(Modules(), "467/0");
     EXPECT_THAT(prompts.shown, ElementsAre("Unable to read module configuration.\nPossibly this function is not "
                                            "supported by the device!"));
+}
+
+/// 467 is an analog input of 2 channels, 0x8402 a digital output of 4.
+TEST_F(W750Dialogs, ChannelsAndOutputsOfProjectsFollowAModuleThatIsDetectedInAnotherSlot)
+{
+    settings.modules = {{.identifier = 467}, {.identifier = 0x8402}};
+    BuildModuleLayout(settings);
+    settings.userScalings.at(0).x2 = 5;
+    GetDevice(index).active = true;
+    SendDeviceCommand(DEV_CMD_GET_CHANNEL_NAMES, index);
+    InitDeviceIoLists();
+    const std::shared_ptr<CProject> project = engine.MakeProject(index);
+    const QString name = GetDevice(index).name;
+    project->channels[0].settings.outputs[0].outputName = name + ": DO1";
+    const auto detect = [&](std::vector<std::uint16_t> modules, std::deque<RequestResult> answers) {
+        unit.SetModules(352, std::move(modules));
+        prompts.answers = std::move(answers);
+        user.OnDialog([](QWidget& dialog) {
+            Click(dialog, Device::IdDetect);
+            Click(dialog, IdOk);
+        });
+        EXPECT_TRUE(EditDeviceSettings(index));
+        return project->channels[0].settings.inputName + ' ' + project->channels[0].settings.outputs[0].outputName;
+    };
+
+    EXPECT_EQ(detect({455, 0x8202, 467, 0x8402}, {REQ_CONFIRMED}), "AI5 " + name + ": DO3");
+    EXPECT_EQ(settings.userScalings.at(4).x2, 5);
+    EXPECT_EQ(detect({467, 455, 467, 0x8402}, {REQ_CONFIRMED, REQ_CANCEL}), "AI5 " + name + ": DO3");
+    EXPECT_THAT(prompts.shown.back().toStdString(), testing::HasSubstr("than before: 750-467."));
+    EXPECT_EQ(Modules(), "455/0 33282/0 467/0 33794/0");
 }
 
 TEST(W750ModuleTypes, StandForIdentifiers)

@@ -170,6 +170,34 @@ TEST_F(ThermalWindows, ZonesDrawnOnTheImageBecomeTheCamerasChannels)
         EXPECT_TRUE(profile->ParentFrame()->IsClosed());
 }
 
+TEST_F(ThermalWindows, ChannelsFollowTheirZonesWhenOneIsDeleted)
+{
+    Settings().zones.assign(3, Settings().zones.at(0));
+    SendDeviceCommand(DEV_CMD_GET_CHANNEL_NAMES, camera);
+    const std::shared_ptr<CProject> project = engine.MakeProject(camera);
+    const auto inputs = [&] {
+        QStringList names;
+        for (const Channel& channel : project->channels)
+            names += channel.settings.inputName;
+        return names;
+    };
+    ASSERT_THAT(inputs(), ElementsAre("Z1", "Z2", "Z3"));
+    auto& view = Open<DeviceImageView>({.kind = WindowKind::ThermalDevice, .parameters = ThermalRequest{camera}});
+    for (int tick = 0; tick < 3 && !view.IsStarted(); ++tick)
+        FireTimers(view);
+    auto& list = Control<XListCtrl>(view, ZoneEditor::IdList);
+    ClickCellAt(list, 1, 0);
+    Run(view, ThermoView::DuplicateZone);
+    ClickCellAt(list, 0, 0);
+    Run(view, ThermoView::DeleteZone);
+    Click(view, ZoneEditor::IdSave);
+    EXPECT_THAT(Settings().zones, SizeIs(3)) << "the question was declined";
+    EXPECT_THAT(user.shown.join(' ').toStdString(), testing::HasSubstr("channels 1"));
+    user.answers = {REQ_CONFIRMED};
+    Click(view, ZoneEditor::IdSave);
+    EXPECT_THAT(inputs(), ElementsAre("", "Z2", "Z3"));
+}
+
 TEST_F(ThermalWindows, AWindowWithoutImagesSaysSoAndCloses)
 {
     WriteTestFile(sequence, "damaged");
