@@ -13,8 +13,6 @@
 
 namespace {
 
-constexpr char Blank = ' ';
-constexpr char Apostrophe = '\'';
 constexpr qsizetype ThousandsSize = 3;
 /// An even number of separators between them, for `IsTwoByTwo`.
 constexpr qsizetype MostGroups = 17;
@@ -65,19 +63,16 @@ DecimalCharacter MarkOf(char separator)
 /// What may stand between two groups of digits, and its size.
 std::pair<char, qsizetype> SeparatorAt(QByteArrayView text, qsizetype at)
 {
-    static constexpr std::pair<QByteArrayView, char> Separators[] = {{".", '.'},
-                                                                     {",", ','},
-                                                                     {" ", Blank},
-                                                                     {"\xA0", Blank},
-                                                                     {"'", '\''},
-                                                                     {"\xC2\xA0", Blank},
-                                                                     {"\xE2\x80\xAF", Blank},
-                                                                     {"\xE2\x80\x89", Blank},
-                                                                     {"\x92", Apostrophe},
-                                                                     {"\xE2\x80\x99", Apostrophe}};
-    const QByteArrayView rest = text.sliced(std::min(at, text.size()));
-    for (const auto& [bytes, character] : Separators) {
-        if (rest.startsWith(bytes))
+    const char first = CharacterAt(text, at);
+    if (QByteArrayView(".,' ").contains(first))
+        return {first, 1};
+    if (!IsHigh(first))
+        return {'\0', 0};
+    static constexpr std::pair<QByteArrayView, char> Others[] = {{"\xA0", ' '},         {"\xC2\xA0", ' '},
+                                                                 {"\xE2\x80\xAF", ' '}, {"\xE2\x80\x89", ' '},
+                                                                 {"\x92", '\''},        {"\xE2\x80\x99", '\''}};
+    for (const auto& [bytes, character] : Others) {
+        if (text.sliced(at).startsWith(bytes))
             return {character, bytes.size()};
     }
     return {'\0', 0};
@@ -85,7 +80,7 @@ std::pair<char, qsizetype> SeparatorAt(QByteArrayView text, qsizetype at)
 
 qsizetype SkipBlanks(QByteArrayView text, qsizetype at)
 {
-    for (auto found = SeparatorAt(text, at); found.first == Blank; found = SeparatorAt(text, at))
+    for (auto found = SeparatorAt(text, at); found.first == ' '; found = SeparatorAt(text, at))
         at += found.second;
     return at;
 }
@@ -101,10 +96,10 @@ qsizetype SkipWhiteSpace(QByteArrayView text, qsizetype at)
     return at;
 }
 
-/// Skips a sign and returns it; 0 without one.
+/// Skips a sign and returns it; 0 without one. Some instruments put a "+" before each number, negative ones too.
 int TakeSign(QByteArrayView text, qsizetype& at)
 {
-    static constexpr std::pair<QByteArrayView, int> Signs[] = {{"+", 1}, {"-", -1}, {"\xE2\x88\x92", -1}};
+    static constexpr std::pair<QByteArrayView, int> Signs[] = {{"+-", -1}, {"+", 1}, {"-", -1}, {"\xE2\x88\x92", -1}};
     for (const auto& [bytes, sign] : Signs) {
         if (text.sliced(at).startsWith(bytes)) {
             at += bytes.size();
@@ -143,9 +138,8 @@ Groups TakeGroups(QByteArrayView text, qsizetype at)
             break;
         const QByteArrayView digits = DigitsAt(text, at + size);
         const bool isFirst = groups.size() == 1;
-        if (separator == Blank &&
-            (isFirst ? !CanPrecedeThousands(groups.front().digits) || digits.size() != ThousandsSize
-                     : groups.back().separator != Blank))
+        if (separator == ' ' && (isFirst ? !CanPrecedeThousands(groups.front().digits) || digits.size() != ThousandsSize
+                                         : groups.back().separator != ' '))
             break;
         groups.push_back({separator, digits});
     }
@@ -180,37 +174,47 @@ bool IsTwoByTwo(const Groups& groups)
     return hasOnlyCommas && groups.size() % 2 == 0 && LeadingDouble(groups[1].digits) != 0;
 }
 
-/// Nothing where it is no number or a person would be in doubt. A unit or an exponent behind shows that the groups are
-/// one number; `isListed` is one behind another number and a comma.
-std::optional<Meaning> Understand(const Groups& groups, DecimalCharacter known, bool isListed, bool hasUnit,
-                                  bool hasExponent)
+std::optional<Meaning> AsOneNumber(const Groups& groups, DecimalCharacter known, bool hasExponent)
 {
     const qsizetype more = groups.size() - 1;
-    if (more == 0)
-        return Meaning{};
     const char separator = groups[1].separator;
     const qsizetype thousands = CountThousands(groups);
-    if (!isListed || (hasUnit && more == 1)) {
-        if (more == 1 && IsMark(separator)) {
-            const bool isAmbiguous = thousands == 1 && !hasExponent;
-            if (isAmbiguous && known != DecimalCharacter::Unknown && known != MarkOf(separator))
-                return Meaning{2};
-            return Meaning{1, true, isAmbiguous ? DecimalCharacter::Unknown : MarkOf(separator)};
-        }
-        const char last = groups.back().separator;
-        const bool hasDecimals = thousands + 1 == more && IsMark(last) && last != separator;
-        if (thousands > 0 && (thousands == more || hasDecimals) && !IsAddress(groups)) {
-            if (known == DecimalCharacter::Unknown && !hasUnit && !(separator == Blank && hasDecimals))
-                return std::nullopt;
-            return Meaning{thousands + 1, hasDecimals, hasDecimals ? MarkOf(last) : DecimalCharacter::Unknown};
-        }
+    if (more == 1 && IsMark(separator)) {
+        const bool isAmbiguous = thousands == 1 && !hasExponent;
+        if (isAmbiguous && known != DecimalCharacter::Unknown && known != MarkOf(separator))
+            return Meaning{2};
+        return Meaning{1, true, isAmbiguous ? DecimalCharacter::Unknown : MarkOf(separator)};
     }
-    if (known != DecimalCharacter::Unknown || !IsMark(separator))
+    const char last = groups.back().separator;
+    const bool hasDecimals = thousands + 1 == more && IsMark(last) && last != separator;
+    if (thousands == 0 || hasExponent || (thousands < more && !hasDecimals) || IsAddress(groups))
         return std::nullopt;
-    if (separator == ',')
-        return !isListed && IsTwoByTwo(groups) ? std::nullopt : std::optional(Meaning{});
-    return more == 1 || groups[2].separator == ',' ? std::optional(Meaning{1, true, DecimalCharacter::Point})
-                                                   : std::nullopt;
+    return Meaning{thousands + 1, hasDecimals, hasDecimals ? MarkOf(last) : DecimalCharacter::Unknown};
+}
+
+std::optional<Meaning> AsFirstOfList(const Groups& groups)
+{
+    if (groups[1].separator == ',')
+        return Meaning{};
+    const bool hasDecimals = groups[1].separator == '.' && (groups.size() == 2 || groups[2].separator == ',');
+    return hasDecimals ? std::optional(Meaning{1, true, DecimalCharacter::Point}) : std::nullopt;
+}
+
+/// In a text that may be a list. A unit behind the groups shows that they are one number; `isListed` is what stands
+/// behind another number and a comma. Nothing where a person would be in doubt.
+std::optional<Meaning> AsInReply(const Groups& groups, bool isListed, bool hasUnit, bool hasExponent)
+{
+    const std::optional<Meaning> one = AsOneNumber(groups, DecimalCharacter::Unknown, hasExponent);
+    const bool hasOneMark = groups.size() == 2 && IsMark(groups[1].separator);
+    if (one && hasUnit && (!isListed || hasOneMark))
+        return one;
+    if (isListed)
+        return AsFirstOfList(groups);
+    if (one && (hasOneMark || (groups[1].separator == ' ' && one->hasDecimals)))
+        return one;
+    // "23.456,0" is a value and its status.
+    const bool hasStatus = groups[1].separator == '.' && groups.back().digits == "0";
+    return (one && !hasStatus) || IsTwoByTwo(groups) ? std::nullopt : AsFirstOfList(groups);
 }
 
 /// The exponent at the place, which may stand apart as in "+1.2500 E+02". Empty without one.
@@ -268,6 +272,9 @@ bool IsSpoiltAt(QByteArrayView text, qsizetype at)
     switch (next) {
     case '?':
         return true;
+    case '.':
+    case ',':
+        return IsDigitAt(text, at + (second == '?' ? 2 : 1)) && (next == '.' || second == '?');
     case 'e':
     case 'E':
         return !IsAsciiLetter(static_cast<unsigned char>(second)) && !IsHigh(second);
@@ -287,8 +294,21 @@ bool IsSpoiltAt(QByteArrayView text, qsizetype at)
         return false;
     while (IsHigh(CharacterAt(text, at)))
         ++at;
-    const bool isDamage = IsHigh(next) || (at < text.size() && QByteArrayView(".'!$@^`~_\0", 10).contains(next));
+    const bool isDamage = IsHigh(next) || (at < text.size() && QByteArrayView("'!$@^`~_\0", 9).contains(next));
     return isDamage && IsDigitAt(text, IsHigh(next) ? at : at + 1);
+}
+
+/// Behind a comma and a number, not only digits as those of a date.
+bool IsListedAt(QByteArrayView text, qsizetype at)
+{
+    if (CharacterAt(text, at - 1) != ',' || !IsDigitAt(text, at - 2))
+        return false;
+    const QByteArrayView before = text.first(at - 1);
+    qsizetype start = before.size();
+    while (start > 0 && (IsDigitAt(text, start - 1) || QByteArrayView("+-.:/").contains(text[start - 1])))
+        --start;
+    const std::optional<TextNumber> number = ReadNumber(before, start, DecimalCharacter::Point);
+    return number && number->end == before.size();
 }
 
 /// Decimals from `limit` on are left out; nothing when more than those lies behind.
@@ -306,10 +326,12 @@ std::optional<TextNumber> Read(QByteArrayView text, qsizetype start, DecimalChar
     const Groups groups = TakeGroups(text, at);
     const qsizetype groupsEnd = EndOf(text, groups.back());
     QByteArrayView exponent = ExponentAt(text, groupsEnd);
-    const bool isListed =
-        known == DecimalCharacter::Unknown && CharacterAt(text, start - 1) == ',' && IsDigitAt(text, start - 2);
-    const std::optional<Meaning> meaning =
-        Understand(groups, known, isListed, HasUnitAt(text, groupsEnd), !exponent.isEmpty());
+    std::optional<Meaning> meaning = Meaning{};
+    if (groups.size() > 1 && known == DecimalCharacter::Unknown)
+        meaning = AsInReply(groups, IsListedAt(text, start), exponent.isEmpty() && HasUnitAt(text, groupsEnd),
+                            !exponent.isEmpty());
+    else if (groups.size() > 1)
+        meaning = AsOneNumber(groups, known, !exponent.isEmpty());
     if (!meaning)
         return std::nullopt;
 
@@ -370,10 +392,11 @@ std::optional<TextNumber> ReadNumber(QByteArrayView text, qsizetype start, Decim
 
 std::optional<TextNumber> ReadCellNumber(QByteArrayView cell, DecimalCharacter known)
 {
-    cell = cell.trimmed();
-    if (cell.size() > 1 && cell.front() == '"' && cell.back() == '"')
-        cell = cell.sliced(1, cell.size() - 2);
-    const std::optional<TextNumber> number = ReadNumber(cell, 0, known);
+    QByteArrayView text = cell.trimmed();
+    if (text.size() > 1 && text.front() == '"' && text.back() == '"')
+        text = text.sliced(1, text.size() - 2);
+    const std::optional<TextNumber> number =
+        ReadNumber(cell.first(text.end() - cell.begin()), text.begin() - cell.begin(), known);
     if (!number)
         return std::nullopt;
     qsizetype behind = number->end;
@@ -392,4 +415,11 @@ std::optional<double> ReadNumberWithin(QByteArrayView text, qsizetype start, qsi
     if (!number && IsOneOfSeveral(text, start, end))
         number = ReadNumber(text.first(end), start, DecimalCharacter::Unknown);
     return number ? std::optional(number->value) : std::nullopt;
+}
+
+bool BeginsLikeNumber(QByteArrayView text)
+{
+    const auto isBefore = [](char each) { return QByteArrayView("\" +-.,\t\r\n").contains(each); };
+    const auto first = std::ranges::find_if_not(text, isBefore);
+    return first != text.end() && IsAsciiDigit(static_cast<unsigned char>(*first));
 }

@@ -35,3 +35,6 @@ std::optional<TextNumber> ReadCellNumber(QByteArrayView cell, DecimalCharacter k
 /// The number in the `length` characters from `start`, in a text without known decimal character. Decimals may be cut
 /// off; nothing when it is another number without the rest.
 std::optional<double> ReadNumberWithin(QByteArrayView text, qsizetype start, qsizetype length);
+
+/// Whether a person sees the start of a number there, as opposed to a word such as "OVER", though it may be damaged.
+bool BeginsLikeNumber(QByteArrayView text);

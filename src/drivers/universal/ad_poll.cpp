@@ -7,6 +7,7 @@
 #include "drivers/universal/ad_command_text.h"
 #include "drivers/universal/http_reply.h"
 #include "engine/devices/table/device_table.h"
+#include "engine/settings/messages/messages.h"
 
 namespace {
 
@@ -52,6 +53,7 @@ void ADPoll::Load(const ADDeviceSettings& settings)
     m_startCommand = settings.prepareCommand;
     m_tags.SetTags(settings.tags);
     m_lines.clear();
+    m_refusing.clear();
     int reply = 0;
     for (const ADCmdInfo& info : settings.commands) {
         if (m_receiveOnly || info.type == ADLineType::NoOperation)
@@ -310,10 +312,24 @@ void ADPoll::StoreValue(const Line& line, int offset)
             ? ADJudgeValue(library.Evaluate(m_reply.data(), static_cast<int>(m_reply.size()),
                                             LeadingInt(line.info.position), line.info.length, m_link.Index()))
             : ADEvaluateValue(line.place, m_reply, offset);
+    if (value.status == ValueStatus::Error && value.value == 0 && !line.info.CallsLibrary())
+        ReportRefusedText(m_scan.valueCount, ADFindRefusedText(line.place, m_reply, offset));
     const ScanRecord record = GetScanRecord(m_device, 0);
     if (m_scan.valueCount == 0)
         SetScanTime(record, GetLocalTimeSeconds());
     SetScanValue(record, m_scan.valueCount++, value.status, value.value);
+}
+
+void ADPoll::ReportRefusedText(int channel, QByteArrayView text)
+{
+    if (text.isEmpty() || !m_refusing.insert(channel).second)
+        return;
+    // Several may refuse theirs in one scan, which has one message.
+    const QString others = m_device.messageCode != 0 ? m_device.messageText + "; " : QString();
+    m_device.messageCode = static_cast<int>(MessageKind::DeviceReportsError);
+    m_device.messageText =
+        others + Format("%s: \"%s\" is cut off, damaged or unclear", m_device.channelNames.value(channel),
+                        FromCodePage(text.trimmed().toByteArray()));
 }
 
 DeviceStatus ADPoll::CheckTimeOut(bool receivedSome)
@@ -412,7 +428,8 @@ DeviceStatus ADPoll::ReceiveText()
     if (!received->isEmpty()) {
         m_lastDataTime = GetPerformanceSeconds();
         const ScanRecord record = GetScanRecord(m_device, 0);
-        m_tags.ADEvaluateTags(*received, record);
+        for (const auto& [channel, text] : m_tags.ADEvaluateTags(*received, record))
+            ReportRefusedText(channel, text);
         SetScanTime(record, GetLocalTimeSeconds());
         return Finish(DEV_STATUS_DONE);
     }

@@ -6,6 +6,8 @@
 
 #include <QDeadlineTimer>
 
+#include <set>
+
 /// The value of `openOnDemand` by which a driver, and not the user, asks for a connection for each scan.
 inline constexpr int OpenOnDemandByDriver = 2;
 
@@ -75,6 +77,8 @@ private:
     Cut CutHttpReply(QByteArrayView unread);
     void TakeSeriesValues(const Line& line, Cut cut);
     void StoreValue(const Line& line, int offset = 0);
+    /// For the message log, once for each channel.
+    void ReportRefusedText(int channel, QByteArrayView text);
     DeviceStatus CheckTimeOut(bool receivedSome);
     DeviceStatus Settle();
     DeviceStatus Redial();
@@ -97,6 +101,7 @@ private:
     std::vector<Line> m_lines;
     ADReplyState m_scan;
     QByteArray m_reply;
+    std::set<int> m_refusing; ///< Channels that once had a text in place of their number.
     LateReplyGuard m_lateReplies;
 
     ADCmdInfo m_startCommand;

@@ -19,15 +19,23 @@ struct ADValuePlace {
 
 /// With `offset`, the value behind a later occurrence of the pattern.
 DeviceScanValue ADEvaluateValue(const ADValuePlace& place, QByteArrayView reply, int offset = 0);
+/// What stands at the place of a value that `ADEvaluateValue` did not read, if that begins like a number.
+QByteArrayView ADFindRefusedText(const ADValuePlace& place, QByteArrayView reply, int offset = 0);
 /// Instruments give a huge number for a reading that failed.
 DeviceScanValue ADJudgeValue(double value);
+
+/// A text in place of a channel's number that begins like one.
+struct ADRefusedText {
+    int channel;
+    QByteArray text;
+};
 
 /// Finds the values of the tags in the text of a device that talks by itself.
 class ADTagReader {
 public:
     void SetTags(const std::vector<ADTagInfo>& tags);
     /// Takes the text that has newly come. A channel whose tag is not complete in it keeps its value.
-    void ADEvaluateTags(QByteArrayView received, ScanRecord record);
+    std::vector<ADRefusedText> ADEvaluateTags(QByteArrayView received, ScanRecord record);
     /// After a break, behind which the text does not go on where it stopped.
     void ForgetText() { m_text.clear(); }
 
@@ -45,7 +53,7 @@ private:
     static std::vector<Part> SplitPattern(const QByteArray& pattern);
     qsizetype FindValueStart(const Tag& tag, qsizetype from) const;
     /// Returns the length of the text up to the last value's end; 0 without one.
-    qsizetype ReadTag(const Tag& tag, ScanRecord record, int channel) const;
+    qsizetype ReadTag(const Tag& tag, ScanRecord record, int channel, std::vector<ADRefusedText>& refused) const;
 
     std::vector<Tag> m_tags;
     QByteArray m_text;

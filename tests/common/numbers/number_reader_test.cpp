@@ -43,6 +43,7 @@ TEST(NumberReader, ReadsWhatAPersonReads)
         {" + 7.00 kg", 7, 7, 7},
         {"-   0.12kg", -0.12, -0.12, -0.12},
         {"\xE2\x88\x92.5", -0.5, -0.5, -0.5},
+        {"+-0.12", -0.12, -0.12, -0.12},
         {"007", 7, 7, 7},
         {"-9.91E+37", -9.91e37, -9.91e37, -9.91e37},
         {"+1.2500 E+02", 125, 125, 125},
@@ -80,6 +81,9 @@ TEST(NumberReader, ReadsWhatAPersonReads)
         // Lists, of which a reply gives the first and a cell has none.
         {"5,12,7", 5, None, None},
         {"21.5,0", 21.5, None, None},
+        {"23.456,0", 23.456, 23456, 23456},
+        {"1.234,5E+01", 1.234, None, None},
+        {"23.456,7", None, 23456.7, 23456.7},
         {"+1.234E+00,+5.678E+00", 1.234, None, None},
         {"21,5, 45,2", 21.5, None, None},
         {"21,5,45,2", None, None, None},
@@ -98,6 +102,7 @@ TEST(NumberReader, ReadsWhatAPersonReads)
         {"<0.05", None, None, None},
         {"12?73", None, None, None},
         {"12.7?", None, None, None},
+        {"12.?7", None, None, None},
         {"12\xB2"
          "73",
          None, None, None},
@@ -166,6 +171,7 @@ TEST(NumberReader, ALengthMayCutDecimalsOrOneValueOfSeveral)
         {"T,21,5 C", 2, 8, 21.5},
         {"105,12,7", 4, 8, 12},
         {"21,5, 45,2", 5, 8, 45.2},
+        {"15:00:00,21,5", 9, 8, 21.5},
         {"7,105,112,107", 2, 8, 105},
     };
     for (const auto& test : cases)

@@ -83,7 +83,8 @@ TEST(UniversalTexts, CutsValuesAndNeverInventsAZero)
         float value;
     } cases[] = {
         {"T=  -12,5 C", "(1)T=", 8, -12.5},
-        {"T=1;T=+ 2e1", "(2) T= ignored", 8, 20},
+        {"T=1;T=+ 2e1", "(2) T= ", 8, 20},
+        {"Temp 1: 21.5 C, Temp 2: 22.5 C", "(1)Temp 2:", 8, 22.5},
         {"ABC1F2E", "3", -4, 7982},
         {"12345", "1", 2, 23},
         {"0\r\n", "0", 5, 0},
@@ -93,16 +94,10 @@ TEST(UniversalTexts, CutsValuesAndNeverInventsAZero)
         {"21.5,22.5", "0", 8, 21.5},
         {"12,34,56", "3", 2, 34},
         {"1,22,3", "(1),", 4, 22},
-        {"5,12,7", "0", 3, Error},
-        {"5,12,7", "0", 5, Error},
-        {"1,234.5", "0", 7, Error},
-        {"1.5.2026", "0", 8, Error},
-        {"1'234", "0", 8, Error},
-        {"0x1F", "0", 8, Error},
+        {"T,21,5 C", "(1),", 8, 21.5},
+        {"12?73", "0", 5, Error},
         {"123456", "0", 5, Error},
-        {"1.23E+02", "0", 5, Error},
-        {"T=21.75;", "(1)T=", 4, Error},
-        {"T=21.75;", "(1)T=", 5, 21.75},
+        {"T=21.75;", "(1)T=", 4, 21.7f},
         {"---- 25", "0", 7, Error},
         {"T=   77", "(1)T=", 2, Error},
         {"", "0", 5, Error},
@@ -124,10 +119,10 @@ TEST(UniversalTexts, CutsValuesAndNeverInventsAZero)
 TEST(UniversalTexts, AValueMayEndWhereTheNextOneOfATelegramBegins)
 {
     ADValuePlace first({.position = "0", .length = 5});
-    EXPECT_EQ(Shown(ADEvaluateValue(first, "0012300456")), Error);
+    EXPECT_EQ(Shown(ADEvaluateValue(first, "4012300456")), Error);
     first.isFollowed = true;
-    EXPECT_EQ(Shown(ADEvaluateValue(first, "0012300456")), 123);
-    EXPECT_EQ(Shown(ADEvaluateValue(ADValuePlace({.position = "5", .length = 3}), "0012300456")), 4);
+    EXPECT_EQ(Shown(ADEvaluateValue(first, "4012300456")), 40123);
+    EXPECT_EQ(Shown(ADEvaluateValue(ADValuePlace({.position = "5", .length = 3}), "4012300456")), 4);
 }
 
 TEST(UniversalTexts, FindsTagsInAStream)

@@ -558,6 +558,19 @@ TEST_F(Universal, WaitsCountFromTheFirstAndASilentDeviceIsAskedAgain)
     EXPECT_EQ(SendDeviceCommand(DEV_CMD_GET_DATA, index), DEV_STATUS_ERROR);
 }
 
+TEST_F(Universal, AChannelWhoseTextIsNoClearNumberSaysSoOnce)
+{
+    UsePty().Serve([](const QByteArray&) { return QByteArray("12?73;OVER;123456\n"); });
+    SetLines({{.type = Send, .text = "?"}, {Receive}, Value("A", "0"), Value("B", "(1);"), Value("C", "(2);", 4)});
+    Prepare();
+    EXPECT_THAT(Scan(), ElementsAre(Error, Error, Error));
+    EXPECT_NE(std::exchange(device.messageCode, 0), 0);
+    EXPECT_THAT(device.messageText.toStdString(),
+                testing::MatchesRegex("A: \"12.73;OV\" is [^;]*; C: \"1234\" is [^;]*"));
+    EXPECT_THAT(Scan(), ElementsAre(Error, Error, Error));
+    EXPECT_EQ(device.messageCode, 0);
+}
+
 TEST_F(Universal, AReplyAfterItsTimeOutSwapsNoChannels)
 {
     PtyPeer& line = UsePty();
