@@ -1,7 +1,7 @@
 #include "drivers/sms_receiver/sms_settings.h"
 
 #include "common/format.h"
-#include "common/numbers/number_scanner.h"
+#include "common/numbers/number_reader.h"
 #include "common/strings/stored_text.h"
 #include "drivers/kit/channel_names.h"
 #include "drivers/kit/local_lines.h"
@@ -34,9 +34,9 @@ std::optional<float> SMSDRVChannelInfo::FindValue(const QString& sender, const Q
             return std::nullopt;
         at += searchText.size();
     }
-    const QByteArray value = message.mid(at + start, length).toLatin1();
-    // "Information" begins like an infinite number.
-    const auto number = static_cast<float>(NumberScanner(value).ReadDouble().value_or(NAN));
+    const qsizetype before = message.left(at + start).toUtf8().size();
+    const qsizetype size = message.mid(at + start, length).toUtf8().size();
+    const auto number = static_cast<float>(ReadNumberWithin(message.toUtf8(), before, size).value_or(NAN));
     return std::isfinite(number) ? std::optional(number) : std::nullopt;
 }
 
