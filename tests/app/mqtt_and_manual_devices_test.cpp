@@ -230,7 +230,7 @@ TEST_F(DriverDialogs, AManualValueThatIsNoNumberIsRefused)
     Add("KEYDRV", [](DialogDriver& user) {
         user.OnDialog([](QWidget& dialog) {
             auto& table = Control<XListCtrl>(dialog, Key::IdTable);
-            for (const char* wrong : {"1,234.5", "abc", "", "1e99"}) {
+            for (const char* wrong : {"1,234", "abc", "1o5", "", "1e99"}) {
                 TypeIntoCell(table, 0, KeyTable::Value, wrong);
                 for (const int button : {IdOk, int{Key::IdSave}}) {
                     const ScriptedPrompts prompts;
@@ -241,10 +241,13 @@ TEST_F(DriverDialogs, AManualValueThatIsNoNumberIsRefused)
                 }
             }
             TypeIntoCell(table, 0, KeyTable::Value, "-1,25");
+            TypeIntoCell(table, 1, KeyTable::Value, "1,234.5 C");
             Click(dialog, IdOk);
         });
     });
-    EXPECT_EQ(KeyDriver::SettingsOf(GetDevice(index)).Get()[0].value, -1.25f);
+    const KeyChannels channels = KeyDriver::SettingsOf(GetDevice(index)).Get();
+    EXPECT_EQ(channels[0].value, -1.25f);
+    EXPECT_EQ(channels[1].value, 1234.5f);
 }
 
 TEST_F(DriverDialogs, ManualChannelsTravelInSetupFiles)

@@ -1,8 +1,11 @@
 #include "drivers/manual/ui/key_channel_table.h"
 
+#include "common/numbers/number_reader.h"
 #include "common/numbers/number_text.h"
 #include "common/numbers/numeric.h"
+#include "common/strings/characters.h"
 #include "common/texts.h"
+#include "common/time/locale_settings.h"
 #include "drivers/kit/device_channels.h"
 #include "workbench/dialogs/texts.h"
 
@@ -10,13 +13,23 @@ namespace {
 
 constexpr QSize TableSize(365, 240);
 
+/// "1,234" is a thousand for some and little more than one for others.
+bool IsUnclear(const QString& text, const TextNumber& number)
+{
+    return text.contains(',') && number.shown == DecimalCharacter::Unknown &&
+           TheLocaleSettings().decimalSeparator != ',';
+}
+
+/// A unit may stand behind it, but no letter that was typed in place of a digit.
 std::optional<float> ReadTypedValue(const QString& text)
 {
-    bool isNumber = false;
-    const double number = ParseFloatValue(text, &isNumber);
-    // The parser gives its largest number for all that a float cannot hold.
-    const bool isValue = isNumber && !text.trimmed().isEmpty() && std::abs(number) < LargestFloat;
-    return isValue ? std::optional(static_cast<float>(number)) : std::nullopt;
+    const QByteArray typed = text.toUtf8() + ' ';
+    const std::optional<TextNumber> number =
+        ReadCellNumber(typed, text.contains('.') ? DecimalCharacter::Point : DecimalCharacter::Comma);
+    if (!number || std::abs(number->value) > LargestFloat || IsUnclear(text, *number) ||
+        IsAsciiLetter(typed[number->end]))
+        return std::nullopt;
+    return static_cast<float>(number->value);
 }
 
 } // namespace

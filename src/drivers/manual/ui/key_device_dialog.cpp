@@ -81,8 +81,8 @@ void DialogKeyDrv::OnOK()
 bool DialogKeyDrv::HasOnlyNumbers()
 {
     const std::optional<QString> wrong = m_table->FindWrongValue();
-    return !wrong || Refuse(m_table, QString("\"%1\" is not a number.\nOnly one decimal point or comma is allowed, and "
-                                             "nothing between the thousands.")
+    return !wrong || Refuse(m_table, QString("\"%1\" is not a clear number.\nUse a decimal point, and nothing between "
+                                             "the thousands.")
                                          .arg(*wrong));
 }
 
