@@ -1,13 +1,17 @@
 #include "drivers/mqtt/mqtt_message.h"
 
-#include "common/numbers/number_text.h"
+#include "common/numbers/number_reader.h"
 #include "common/numbers/numeric.h"
 #include "common/strings/string_helpers.h"
 #include "common/strings/string_lists.h"
 #include "drivers/mqtt/sensor_record.h"
 
+#include <QJsonDocument>
+#include <QJsonObject>
+
 #include <algorithm>
 #include <span>
+#include <vector>
 
 namespace {
 
@@ -58,6 +62,42 @@ qsizetype EndOfObject(QByteArrayView payload, qsizetype at)
     return payload.size();
 }
 
+/// Where the objects and lists begin in which `at` lies, the innermost last.
+std::vector<qsizetype> FindEnclosing(QByteArrayView payload, qsizetype at)
+{
+    std::vector<qsizetype> starts;
+    bool isInText = false;
+    for (qsizetype place = 0; place < at; ++place) {
+        const char character = payload[place];
+        if (character == '"')
+            isInText = !isInText;
+        else if (isInText)
+            place += character == '\\';
+        else if (character == '{' || character == '[')
+            starts.push_back(place);
+        else if ((character == '}' || character == ']') && !starts.empty())
+            starts.pop_back();
+    }
+    return starts;
+}
+
+/// With its quotes. Empty where the text at the place is no key's.
+QByteArrayView FindKeyOf(QByteArrayView payload, qsizetype at)
+{
+    QByteArrayView before = payload.first(at).trimmed();
+    if (!before.endsWith(':'))
+        return {};
+    before = before.chopped(1).trimmed();
+    return before.endsWith('"') ? before.sliced(std::max<qsizetype>(before.chopped(1).lastIndexOf('"'), 0))
+                                : QByteArrayView();
+}
+
+bool HoldsNumbers(QByteArrayView object)
+{
+    const QJsonObject members = QJsonDocument::fromJson(object.toByteArray()).object();
+    return std::ranges::any_of(members, [](const QJsonValue& member) { return member.isDouble(); });
+}
+
 /// Searches a payload for a key path.
 class KeySearch {
 public:
@@ -73,6 +113,7 @@ public:
     /// key does.
     qsizetype FindValue(qsizetype from, qsizetype end, std::span<const QByteArray> quotedKeys, Depth depth = Depth::Any)
     {
+        bool hasKey = false;
         for (const bool asKey : {true, false}) {
             const QByteArrayView scope = m_payload.first(end);
             const QByteArray& key = quotedKeys.front();
@@ -80,8 +121,10 @@ public:
                 const qsizetype keyEnd = at + key.size();
                 if (IsAt(scope, SkipSpace(scope, keyEnd), ":") != asKey || !IsWithin(depth, keyEnd, end))
                     continue;
+                hasKey |= asKey;
                 const qsizetype value = quotedKeys.size() == 1 ? scope.indexOf(':', keyEnd) + 1
-                                                               : FindInMembers(keyEnd, asKey, quotedKeys.subspan(1));
+                                        : asKey                ? FindInMembers(keyEnd, quotedKeys.subspan(1))
+                                                               : FindNamed(at, keyEnd, quotedKeys.subspan(1), !hasKey);
                 if (value > 0)
                     return value;
                 if (m_objectsLeft <= 0)
@@ -97,23 +140,43 @@ private:
         return depth == Depth::Any || (m_objectsLeft-- > 0 && EndOfObject(m_payload, at) == end);
     }
 
-    /// The members of a key are those of its value. Beside a plain value, as beside a text, they are the rest of the
-    /// object in which it stands. Other objects within that are others' beside a value, but what a text names.
-    qsizetype FindInMembers(qsizetype keyEnd, bool isKey, std::span<const QByteArray> quotedKeys)
+    /// The members of a key are those of its value. Beside a plain value they are the rest of the object in which it
+    /// stands, without the objects within that, which are others'.
+    qsizetype FindInMembers(qsizetype keyEnd, std::span<const QByteArray> quotedKeys)
     {
-        qsizetype start = keyEnd;
-        Depth depth = isKey ? Depth::Beside : Depth::Any;
-        if (isKey) {
-            const qsizetype value = SkipSpace(m_payload, SkipSpace(m_payload, keyEnd) + 1);
-            if (IsAt(m_payload, value, "null"))
-                return -1;
-            if (IsAt(m_payload, value, "{") || IsAt(m_payload, value, "[")) {
-                start = value + 1;
-                depth = Depth::Any;
-            }
-        }
+        const qsizetype value = SkipSpace(m_payload, SkipSpace(m_payload, keyEnd) + 1);
+        if (IsAt(m_payload, value, "null"))
+            return -1;
+        const bool hasMembers = IsAt(m_payload, value, "{") || IsAt(m_payload, value, "[");
+        const qsizetype start = hasMembers ? value + 1 : keyEnd;
         --m_objectsLeft;
-        return FindValue(start, EndOfObject(m_payload, start), quotedKeys, depth);
+        return FindValue(start, EndOfObject(m_payload, start), quotedKeys, hasMembers ? Depth::Any : Depth::Beside);
+    }
+
+    /// A text stands for what follows in its object: {"n":"oven","t":5}. Where it `isName`, as no key is called so, the
+    /// value may also stand before it, or outside an object that holds only names, unless others have such a name
+    /// there:
+    /// {"ids":{"id":"oven"},"data":{"t":5}}.
+    qsizetype FindNamed(qsizetype start, qsizetype end, std::span<const QByteArray> quotedKeys, bool isName)
+    {
+        const QByteArrayView nameKey = FindKeyOf(m_payload, start);
+        std::vector<qsizetype> enclosing = FindEnclosing(m_payload, start);
+        for (bool isOuter = false; m_objectsLeft-- > 0; isOuter = true) {
+            const qsizetype first = enclosing.empty() ? 0 : enclosing.back();
+            const qsizetype last = EndOfObject(m_payload, end);
+            const QByteArrayView object = m_payload.sliced(first, std::min(last + 1, m_payload.size()) - first);
+            if (isOuter && (!object.startsWith('{') || object.count(nameKey) > 1))
+                return -1;
+            qsizetype value = FindValue(end, last, quotedKeys);
+            if (value <= 0 && isName)
+                value = FindValue(first, start, quotedKeys);
+            if (value > 0 || !isName || nameKey.isEmpty() || enclosing.size() < 2 || HoldsNumbers(object))
+                return value;
+            enclosing.pop_back();
+            start = first;
+            end = last + 1;
+        }
+        return -1;
     }
 
     const QByteArrayView m_payload;
@@ -126,15 +189,13 @@ DeviceScanValue ReadUnquoted(QByteArrayView text, bool mustEnd)
     // Cut short, it would be another number.
     if (token.size() > LongestValueText || (mustEnd && token.size() == text.size()))
         return {ValueStatus::Error};
-    const QString word = QString::fromLatin1(token).trimmed().remove(' ').toLower();
+    const QString word = QString::fromLatin1(token).trimmed().toLower();
     if (word == "true" || word == "false")
         return {ValueStatus::Valid, word == "true" ? 1.0f : 0.0f};
-    bool isNumber = true;
-    const auto number = static_cast<float>(ParseFloatValue(word, &isNumber));
-    // The parser gives its largest number for "Infinity" and for all that a float cannot hold.
-    if (std::abs(number) >= static_cast<float>(LargestFloat))
+    const std::optional<TextNumber> number = ReadNumber(token, 0, DecimalCharacter::Point);
+    if (!number || std::abs(number->value) > LargestFloat || !token.sliced(number->end).trimmed().isEmpty())
         return {ValueStatus::Error};
-    return {isNumber && !word.isEmpty() ? ValueStatus::Valid : ValueStatus::Error, number};
+    return {ValueStatus::Valid, static_cast<float>(number->value)};
 }
 
 } // namespace
