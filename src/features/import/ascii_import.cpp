@@ -179,7 +179,7 @@ private:
         return count;
     }
 
-    /// What the cells of a column show, else those of the file, else the settings.
+    /// For numbers without the set decimal character: what their column shows, else the file, else the settings.
     void ChooseDecimals()
     {
         ShownDecimals shownByFile;
@@ -192,8 +192,7 @@ private:
         });
         const DecimalChar usual = shownByFile.Choose(m_settings.decimalChar);
         for (const ShownDecimals& shown : shownByColumn)
-            m_decimals.push_back(shown.Choose(usual) == DecimalChar::Comma ? DecimalCharacter::Comma
-                                                                           : DecimalCharacter::Point);
+            m_decimals.push_back(shown.Choose(usual));
     }
 
     /// By the first line with a number, or else with a text. Nothing when a line lacks the start character.
@@ -276,7 +275,7 @@ private:
             return true;
         }
         for (std::size_t channel = 0; channel < m_cells.size(); ++channel) {
-            m_cells[channel] = ReadValue(fields[channel], m_decimals[channel]);
+            m_cells[channel] = ReadValue(fields[channel], channel);
             if (m_cells[channel].IsValid() || !IsDamagedNumber(fields[channel]))
                 continue;
             // Behind a row that was cut off, the next may have begun.
@@ -299,11 +298,15 @@ private:
         return m_target.AddScan(time, m_cells);
     }
 
-    ScanChannelInfo ReadValue(QByteArrayView field, DecimalCharacter decimals) const
+    ScanChannelInfo ReadValue(QByteArrayView field, std::size_t channel) const
     {
+        DecimalChar decimalChar = m_settings.decimalChar;
+        if (!field.contains(decimalChar == DecimalChar::Comma ? ',' : '.'))
+            decimalChar = m_decimals[channel];
         // Where the comma is the delimiter, only a number in quotes can have one.
         const bool mayHaveComma = Delimiter() != ',' || IsQuotedField(field);
-        return ParseImportValue(field, mayHaveComma ? decimals : DecimalCharacter::Point);
+        return ParseImportValue(field, mayHaveComma && decimalChar == DecimalChar::Comma ? DecimalCharacter::Comma
+                                                                                         : DecimalCharacter::Point);
     }
 
     /// Without what an export has before them.
@@ -359,7 +362,7 @@ private:
     const TimeValue m_start; ///< For lines without a time.
     std::optional<ExportLayout> m_export;
     std::vector<ScanChannelInfo> m_cells;
-    std::vector<DecimalCharacter> m_decimals; ///< By channel.
+    std::vector<DecimalChar> m_decimals; ///< By channel.
     std::int64_t m_linePosition = 0;
     int m_cutRows = 0;
     int m_unreadCells = 0;

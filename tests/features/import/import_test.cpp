@@ -141,6 +141,10 @@ TEST_F(Import, TakesLinesApartByTheirLayout)
         // The decimal character that others show, else the set one, tells what "1.234" is.
         {"24.12.24 13:05:09 1.234;21.5\n", {.decimalChar = DecimalChar::Comma}, 2, {"!0: 1.234 21.5"}},
         {"24.12.24 13:05:09 1.234;5\n", {.decimalChar = DecimalChar::Comma}, 2, {"!0: 1234 5"}},
+        {"24.12.24 13:05:09 1,234\n24.12.24 13:05:10 21.5\n",
+         {.decimalChar = DecimalChar::Comma},
+         1,
+         {"!0: 1.234", "1: 21.5"}},
         {"\"12/04/2024 13:05:09\";2\r\n",
          {.fieldKinds = {Month, Day, Year4, Hour, Minute, Second}},
          1,
