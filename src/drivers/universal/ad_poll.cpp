@@ -12,6 +12,7 @@
 namespace {
 
 constexpr int PollTraceCategory = 10;
+constexpr qsizetype LongestReport = 200;
 /// No reply has a pause as long as this inside it.
 constexpr std::chrono::milliseconds PauseAfterReply{50};
 
@@ -322,14 +323,14 @@ void ADPoll::StoreValue(const Line& line, int offset)
 
 void ADPoll::ReportRefusedText(int channel, QByteArrayView text)
 {
-    if (text.isEmpty() || !m_refusing.insert(channel).second)
-        return;
-    // Several may refuse theirs in one scan, which has one message.
+    // A scan has one message, for several channels. What it has no room for comes with the next.
     const QString others = m_device.messageCode != 0 ? m_device.messageText + "; " : QString();
+    if (text.isEmpty() || others.size() > LongestReport || !m_refusing.insert(channel).second)
+        return;
     m_device.messageCode = static_cast<int>(MessageKind::DeviceReportsError);
     m_device.messageText =
         others + Format("%s: \"%s\" is cut off, damaged or unclear", m_device.channelNames.value(channel),
-                        FromCodePage(text.trimmed().toByteArray()));
+                        FromCodePage(text.toByteArray().simplified()));
 }
 
 DeviceStatus ADPoll::CheckTimeOut(bool receivedSome)
