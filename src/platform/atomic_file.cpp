@@ -21,6 +21,9 @@ constexpr mode_t OwnerOnlyMode = S_IRUSR | S_IWUSR;
 /// A link stays a link: the file it points to is replaced.
 QByteArray FollowLinks(const QByteArray& name)
 {
+    char first = 0;
+    if (readlink(name.constData(), &first, 1) < 0)
+        return name;
     const QString real = QFileInfo(QFile::decodeName(name)).canonicalFilePath();
     return real.isEmpty() ? name : QFile::encodeName(real);
 }
@@ -130,7 +133,7 @@ AtomicFile::~AtomicFile()
     if (m_temporary.isEmpty())
         return;
     const auto remove = [name = m_temporary] { return unlink(name.constData()) == 0; };
-    CallDrive(DriveOf(m_temporary), remove, false, {.isCleanUp = true});
+    CallDrive(DriveOf(m_temporary), remove, false, DriveCall::CleanUp);
 }
 
 bool AtomicFile::Write(QByteArrayView data)

@@ -2,6 +2,8 @@
 
 #include "platform/native_names.h"
 #include "platform/process.h"
+#include "platform/stop_signal.h"
+#include "platform/wait_turns.h"
 
 #include <QFile>
 #include <QStringList>
@@ -11,8 +13,10 @@
 #include <cerrno>
 #include <climits>
 #include <condition_variable>
+#include <cstdlib>
 #include <deque>
 #include <map>
+#include <string_view>
 #include <system_error>
 #include <thread>
 #include <vector>
@@ -29,38 +33,57 @@ using namespace std::chrono_literals;
 
 class Drive {
 public:
-    explicit Drive(QByteArray root, std::function<void()> beforeCall = {},
-                   std::chrono::milliseconds longestCall = LongestDriveCall)
-        : m_root(std::move(root)), m_beforeCall(std::move(beforeCall)), m_longestCall(longestCall)
+    explicit Drive(QByteArray root, bool isServedByProgram, std::function<void()> beforeCall = {},
+                   std::chrono::milliseconds longestSilence = 10s)
+        : m_root(std::move(root)), m_isServedByProgram(isServedByProgram), m_beforeCall(std::move(beforeCall)),
+          m_longestSilence(longestSilence)
     {
     }
 
     const QByteArray& Root() const { return m_root; }
     std::mutex& ShareLock() { return m_shareLock; }
-    bool Make(const std::function<void()>& work, const DriveCall& how);
-    bool IsSilent();
-    std::chrono::milliseconds Shorten(std::chrono::milliseconds time) const
+    bool Make(const std::function<void()>& work, DriveCall kind);
+    bool IsSilent() const { return m_leftBehind > 0; }
+    bool IsLost()
     {
-        return time * m_longestCall.count() / LongestDriveCall.count();
+        const std::scoped_lock lock(m_lock);
+        for (const std::shared_ptr<Call>& call : m_callsLeftBehind)
+            LookForSign(*call);
+        return !m_callsLeftBehind.empty() &&
+               Clock::now() - std::max(m_lastSign, m_callsLeftBehind.front()->start) >= m_longestSilence * 3 / 2;
     }
+    bool IsLate();
 
 private:
     struct Call {
+        const Clock::time_point start = Clock::now();
         bool isDone = false;
         bool isLeftBehind = false;
-        std::condition_variable answered;
+        pid_t thread = 0;
+        long sleeps = 0; ///< of that thread
     };
+
+    // Under the lock.
+    std::shared_ptr<Call> Begin(const std::function<void()>& work);
+    bool IsGivenUp(const std::shared_ptr<Call>& call);
+    void Ask();
+    void LookForSign(Call& call);
 
     void Run(Call& call, const std::function<void()>& work);
 
-    QByteArray m_root;
-    std::function<void()> m_beforeCall;
-    std::chrono::milliseconds m_longestCall;
+    const QByteArray m_root;
+    const bool m_isServedByProgram;
+    const std::function<void()> m_beforeCall;
+    const std::chrono::milliseconds m_longestSilence;
     std::mutex m_shareLock;
 
     std::mutex m_lock;
-    int m_leftBehind = 0;
-    Clock::time_point m_silentSince;
+    std::condition_variable m_answered;
+    Clock::time_point m_lastSign; ///< of life
+    std::atomic<int> m_leftBehind = 0;
+    std::vector<std::shared_ptr<Call>> m_callsLeftBehind;
+    std::shared_ptr<Call> m_question;
+    bool m_isLate = false; ///< with the answer to it
     std::vector<std::function<void()>> m_cleanUps;
 };
 
@@ -114,43 +137,28 @@ CallThreads& TheCallThreads()
     return threads;
 }
 
-/// What a thread has begun without an answer, it must not end with one: it may have taken a file for missing.
-class Distrust {
-public:
-    void Begin(const Drive& drive)
-    {
-        const auto known = std::ranges::find(m_entries, &drive, &Entry::drive);
-        Entry& entry = known != m_entries.end() ? *known : *std::ranges::min_element(m_entries, {}, &Entry::end);
-        entry = {&drive, Clock::now() + drive.Shorten(Duration)};
-    }
-    bool Holds(const Drive& drive) const
-    {
-        const auto entry = std::ranges::find(m_entries, &drive, &Entry::drive);
-        return entry != m_entries.end() && Clock::now() < entry->end;
-    }
+thread_local DriveWork* currentWork = nullptr;
 
-private:
-    static constexpr std::chrono::milliseconds Duration = 3s;
-    static constexpr std::size_t MostDrives = 8;
-
-    struct Entry {
-        const Drive* drive = nullptr;
-        Clock::time_point end;
-    };
-
-    // Also files that are closed at the very end come here, when the thread's other objects have gone.
-    std::array<Entry, MostDrives> m_entries;
-};
-
-static_assert(std::is_trivially_destructible_v<Distrust>);
-
-thread_local Distrust distrust;
+/// How often the thread has begun to wait for something.
+long CountSleeps(pid_t thread)
+{
+    constexpr std::string_view Name = "\nvoluntary_ctxt_switches:";
+    std::array<char, 4096> status;
+    const QByteArray path = "/proc/self/task/" + QByteArray::number(thread) + "/status";
+    const int file = open(path.constData(), O_RDONLY | O_CLOEXEC);
+    const ssize_t size = file >= 0 ? read(file, status.data(), status.size()) : 0;
+    close(file);
+    const std::string_view text(status.data(), std::max<ssize_t>(size, 0));
+    const std::size_t at = text.find(Name);
+    return at != text.npos ? std::atol(text.data() + at + Name.size()) : 0;
+}
 
 bool MayHang(const QByteArray& fileSystem)
 {
-    constexpr std::array Types = {"afs",   "autofs", "ceph", "cifs", "coda",  "lustre",
+    constexpr std::array Types = {"afs",   "autofs", "ceph", "cifs", "coda",  "fuse", "lustre",
                                   "ncpfs", "nfs",    "nfs4", "smb3", "smbfs", "9p"};
-    return fileSystem.startsWith("fuse") ||
+    // A disk of this computer, "fuseblk", only has its file system in a program.
+    return fileSystem.startsWith("fuse.") ||
            std::ranges::any_of(Types, [&](const char* type) { return fileSystem == type; });
 }
 
@@ -217,7 +225,7 @@ private:
             // What is mounted there later does not wait for this one's calls.
             Drive*& drive = m_known[fields[MountId] + ' ' + root];
             if (!drive)
-                drive = new Drive(root);
+                drive = new Drive(root, fields[dash + 1].startsWith("fuse"));
             (*list)[QFile::decodeName(root).toCaseFolded()] = drive;
         }
         m_list = std::move(list);
@@ -264,44 +272,28 @@ bool NoAnswer()
 
 } // namespace
 
-bool Drive::Make(const std::function<void()>& work, const DriveCall& how)
+/// Null when the computer has no more threads.
+std::shared_ptr<Drive::Call> Drive::Begin(const std::function<void()>& work)
 {
-    std::unique_lock lock(m_lock);
-    const bool isSilent = m_leftBehind > 0;
-    if (isSilent)
-        distrust.Begin(*this);
-    if (isSilent && how.isCleanUp)
-        m_cleanUps.push_back(work);
-    const bool isRefused = isSilent || distrust.Holds(*this);
-    if (isSilent || (isRefused && !how.isCleanUp))
-        return NoAnswer();
-    lock.unlock();
-
-    const Clock::time_point start = Clock::now();
     const auto call = std::make_shared<Call>();
     try {
         TheCallThreads().Run([this, call, work] { Run(*call, work); });
     } catch (const std::system_error&) {
-        work(); // The computer has no more threads.
-        return true;
+        return nullptr;
     }
-    lock.lock();
-    if (call->answered.wait_for(lock, Shorten(how.patience), [&] { return call->isDone; }))
-        return !isRefused || NoAnswer();
-    call->isLeftBehind = true;
-    if (m_leftBehind++ == 0)
-        m_silentSince = start;
-    distrust.Begin(*this);
-    return NoAnswer();
+    return call;
 }
 
 void Drive::Run(Call& call, const std::function<void()>& work)
 {
+    std::unique_lock lock(m_lock);
+    call.thread = gettid();
+    lock.unlock();
     calledDrive = this;
     if (m_beforeCall)
         m_beforeCall();
     work();
-    std::unique_lock lock(m_lock);
+    lock.lock();
     while (call.isLeftBehind && m_leftBehind == 1 && !m_cleanUps.empty()) {
         const std::vector<std::function<void()>> cleanUps = std::exchange(m_cleanUps, {});
         lock.unlock();
@@ -310,15 +302,103 @@ void Drive::Run(Call& call, const std::function<void()>& work)
         lock.lock();
     }
     m_leftBehind -= call.isLeftBehind;
+    std::erase_if(m_callsLeftBehind, [&](const auto& other) { return other.get() == &call; });
     call.isDone = true;
-    call.answered.notify_one();
+    m_lastSign = Clock::now();
+    m_answered.notify_all();
     calledDrive = nullptr;
 }
 
-bool Drive::IsSilent()
+bool Drive::IsGivenUp(const std::shared_ptr<Call>& call)
 {
-    const std::scoped_lock lock(m_lock);
-    return m_leftBehind > 0 && Clock::now() - m_silentSince >= m_longestCall;
+    if (call->isDone || Clock::now() - std::max(m_lastSign, call->start) < m_longestSilence)
+        return false;
+    if (!std::exchange(call->isLeftBehind, true)) {
+        ++m_leftBehind;
+        m_callsLeftBehind.push_back(call);
+    }
+    return true;
+}
+
+/// A small question, whereas a call may need many answers, or a long one.
+void Drive::Ask()
+{
+    if (m_question && !m_question->isDone)
+        return;
+    m_question = Begin([root = m_root] {
+        struct statvfs status;
+        statvfs(root.constData(), &status); // An error is an answer, too.
+    });
+}
+
+void Drive::LookForSign(Call& call)
+{
+    const auto silence = Clock::now() - std::max(m_lastSign, call.start);
+    if (silence < m_longestSilence / 10)
+        return;
+    // A program may answer one after the other, so that a question delays the call, and is late itself. But a thread
+    // that waits for it goes to sleep once for each answer.
+    const long sleeps = m_isServedByProgram && call.thread != 0 ? CountSleeps(call.thread) : 0;
+    if (std::exchange(call.sleeps, sleeps) != sleeps)
+        m_lastSign = Clock::now();
+    else if (!m_isServedByProgram || silence > m_longestSilence * 7 / 10)
+        Ask();
+}
+
+bool Drive::Make(const std::function<void()>& work, DriveCall kind)
+{
+    std::unique_lock lock(m_lock);
+    const auto wasSilent = [this] { return currentWork && std::ranges::count(currentWork->m_silent, this) > 0; };
+    const auto fail = [this] {
+        if (currentWork)
+            currentWork->m_silent.push_back(this);
+        return NoAnswer();
+    };
+    if (m_leftBehind > 0 && kind == DriveCall::CleanUp)
+        m_cleanUps.push_back(work);
+    if (m_leftBehind > 0 || (wasSilent() && kind != DriveCall::CleanUp))
+        return fail();
+    const std::shared_ptr<Call> call = Begin(work);
+    if (!call) {
+        lock.unlock();
+        work();
+        return true;
+    }
+    while (!call->isDone) {
+        if (IsGivenUp(call))
+            return fail();
+        LookForSign(*call);
+        m_answered.wait_for(lock, HasWaitTurn() ? WaitTurnInterval : m_longestSilence / 10);
+        if (Clock::now() - call->start > 100ms && IsStopRequested())
+            AskForStopTime();
+        if (!call->isDone && HasWaitTurn()) {
+            lock.unlock();
+            TakeWaitTurn();
+            lock.lock();
+        }
+    }
+    return !wasSilent() || NoAnswer();
+}
+
+bool Drive::IsLate()
+{
+    constexpr std::chrono::milliseconds Moment = 300ms;
+    std::unique_lock lock(m_lock);
+    const auto hasAnswered = [this, Moment] { return m_leftBehind > 0 || Clock::now() - m_lastSign <= Moment; };
+    // Who comes back after a while finds the answer of meanwhile.
+    const bool wasLate = std::exchange(m_isLate, false);
+    if (hasAnswered() || (wasLate && m_question->isDone))
+        return false;
+    Ask();
+    m_isLate = m_question && !m_answered.wait_for(lock, Moment, hasAnswered) && !IsGivenUp(m_question);
+    return m_isLate;
+}
+
+DriveWork::DriveWork() : m_outer(std::exchange(currentWork, this)) {}
+
+DriveWork::~DriveWork()
+{
+    currentWork = m_outer;
 }
 
 Drive* FindDrive(const QString& path)
@@ -362,9 +442,14 @@ Drive* FindDrive(const QString& path)
     return nullptr;
 }
 
-bool MakeDriveCall(Drive& drive, std::function<void()> work, const DriveCall& how)
+bool IsMountedAt(const Drive& drive, const QByteArray& nativeName)
 {
-    return drive.Make(work, how);
+    return drive.Root() == nativeName;
+}
+
+bool MakeDriveCall(Drive& drive, std::function<void()> work, DriveCall kind)
+{
+    return drive.Make(work, kind);
 }
 
 bool IsMakingDriveCall()
@@ -372,19 +457,37 @@ bool IsMakingDriveCall()
     return calledDrive != nullptr;
 }
 
-DriveAnswer AskDrive(const QString& path)
+bool AwaitDrive(const QString& path)
 {
     Drive* const drive = FindDrive(path);
-    if (!drive)
-        return DriveAnswer::Prompt;
-    const auto ask = [root = drive->Root()] {
+    const auto ask = [drive] {
         struct statvfs status;
-        statvfs(root.constData(), &status);
-        return true; // An error is an answer, too.
+        statvfs(drive->Root().constData(), &status); // An error is an answer, too.
+        return true;
     };
-    if (CallDrive(drive, ask, false, {.patience = 1s}))
-        return DriveAnswer::Prompt;
-    return drive->IsSilent() ? DriveAnswer::None : DriveAnswer::Late;
+    return !drive || CallDrive(drive, ask);
+}
+
+bool IsDriveSilent(const QString& path)
+{
+    const Drive* const drive = FindDrive(path);
+    return drive && drive->IsSilent();
+}
+
+bool IsDriveLost(Drive& drive)
+{
+    return drive.IsLost();
+}
+
+bool IsDriveSilent(const Drive& drive)
+{
+    return drive.IsSilent();
+}
+
+bool IsDriveLate(const QString& path)
+{
+    Drive* const drive = FindDrive(path);
+    return drive && drive->IsLate();
 }
 
 OwnedDescriptor::~OwnedDescriptor()
@@ -429,9 +532,9 @@ std::mutex* ShareLockOfDrive()
     return calledDrive ? &calledDrive->ShareLock() : nullptr;
 }
 
-void StandInForDrive(const QString& folder, std::function<void()> beforeCall, std::chrono::milliseconds longestCall)
+void StandInForDrive(const QString& folder, std::function<void()> beforeCall, std::chrono::milliseconds longestSilence)
 {
-    TheDrives().Add(folder, new Drive(QFile::encodeName(folder), std::move(beforeCall), longestCall));
+    TheDrives().Add(folder, new Drive(QFile::encodeName(folder), false, std::move(beforeCall), longestSilence));
 }
 
 } // namespace platform

@@ -3,6 +3,8 @@
 #include "platform/drive_calls.h"
 #include "platform/native_names.h"
 
+#include <QFile>
+
 #include <array>
 #include <cerrno>
 #include <chrono>
@@ -114,9 +116,16 @@ bool WroteAll(std::int64_t count, std::int64_t size)
 
 OwnedDescriptor Open(const QString& path, OpenMode mode, Share share)
 {
-    const QByteArray name = NativeName(path);
-    OwnedDescriptor file(
-        TEMP_FAILURE_RETRY(open(name.constData(), OpenFlags(mode) | O_CLOEXEC | O_NOCTTY, DEFFILEMODE)));
+    const auto openAs = [flags = OpenFlags(mode) | O_CLOEXEC | O_NOCTTY](const QByteArray& name, int without = 0) {
+        return OwnedDescriptor(TEMP_FAILURE_RETRY(open(name.constData(), flags & ~without, DEFFILEMODE)));
+    };
+    // Mostly the file is there as written, and a slow drive need not be asked twice.
+    const bool mayExist = mode != OpenMode::CreateNew && !path.isEmpty() && !path.contains(QChar::Null);
+    OwnedDescriptor file = mayExist ? openAs(QFile::encodeName(PathAsWritten(path)), O_CREAT) : OwnedDescriptor();
+    const bool isMissing = !mayExist || (file.Get() < 0 && errno == ENOENT);
+    const QByteArray name = isMissing ? NativeName(path) : QByteArray();
+    if (isMissing)
+        file.Reset(openAs(name).Take());
     if (file.Get() < 0) {
         const int code = errno;
         if (code == ENOENT && access(ParentOf(name).constData(), F_OK) != 0)
@@ -129,7 +138,7 @@ OwnedDescriptor Open(const QString& path, OpenMode mode, Share share)
     return file;
 }
 
-/// What one call to a drive that may hang takes at most, so that a large file is not mistaken for a silent drive.
+/// What one call to a drive that may hang takes at most.
 constexpr std::int64_t LargestPart = 1 << 20;
 
 /// While the system takes in what is written, it may let no other thread have the processor, not even the
@@ -139,7 +148,7 @@ constexpr std::int64_t LargestWrite = 1 << 16;
 /// `call` must own what it uses. A file whose call was left behind is of no more use.
 template <class Call>
 std::invoke_result_t<Call> CallForFile(FileOnDrive& file, Call call, std::invoke_result_t<Call> ifSilent,
-                                       const DriveCall& how = {})
+                                       DriveCall kind = DriveCall::Normal)
 {
     if (file.isLost) {
         FailWith(ETIMEDOUT);
@@ -149,18 +158,11 @@ std::invoke_result_t<Call> CallForFile(FileOnDrive& file, Call call, std::invoke
     const int earlierCode = LastErrorCode();
     const FileError earlierError = LastFileError();
     FailWith(0);
-    auto result = CallDrive(&file.drive, std::move(call), std::move(ifSilent), how);
+    auto result = CallDrive(&file.drive, std::move(call), std::move(ifSilent), kind);
     file.isLost = LastErrorCode() == ETIMEDOUT;
     if (LastErrorCode() == 0)
         FailWith(earlierCode, earlierError);
     return result;
-}
-
-/// What was written must reach the drive first, which may take long without it being silent.
-DriveCall WithTimeToSync(const FileOnDrive& file)
-{
-    constexpr std::int64_t SlowBytesPerMillisecond = 500;
-    return {.patience = LongestDriveCall + std::chrono::milliseconds(file.unsynced / SlowBytesPerMillisecond)};
 }
 
 /// `step(bytes, size)` reads a part. As the system call, with `errno`.
@@ -197,7 +199,6 @@ ssize_t WritePart(int descriptor, const char* bytes, std::int64_t size, Step ste
         return count;
     };
     const ssize_t count = CallForFile(*file, write, -1);
-    file->unsynced += std::max<ssize_t>(count, 0);
     errno = LastErrorCode();
     return count;
 }
@@ -244,9 +245,7 @@ bool File::Close()
     const auto file = TakeFileOnDrive(descriptor);
     if (!file)
         return closing();
-    DriveCall how = WithTimeToSync(*file);
-    how.isCleanUp = true;
-    return CallDrive(&file->drive, closing, false, how) && (!file->isLost || FailWith(ETIMEDOUT));
+    return CallDrive(&file->drive, closing, false, DriveCall::CleanUp) && (!file->isLost || FailWith(ETIMEDOUT));
 }
 
 std::int64_t File::Read(void* data, std::int64_t size)
@@ -346,15 +345,8 @@ bool File::Truncate(std::int64_t size)
 
 bool File::Sync()
 {
-    const auto sync = [descriptor = m_descriptor] {
-        return TEMP_FAILURE_RETRY(fdatasync(descriptor)) == 0 || FailWith(errno);
-    };
-    const auto file = FindFileOnDrive(m_descriptor);
-    if (!file)
-        return sync();
-    const bool synced = CallForFile(*file, sync, false, WithTimeToSync(*file));
-    file->unsynced = 0;
-    return synced;
+    return Ask(m_descriptor,
+               [file = m_descriptor] { return TEMP_FAILURE_RETRY(fdatasync(file)) == 0 || FailWith(errno); });
 }
 
 } // namespace platform

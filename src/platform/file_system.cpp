@@ -157,7 +157,6 @@ std::optional<FileStatus> FindFirstFile(const QString& pattern)
 
 std::optional<std::vector<FileStatus>> ListFolder(const QString& folder, const QString& pattern)
 {
-    constexpr std::chrono::seconds PatienceWithOthers{1};
     Drive* const drive = FindDrive(folder);
     const QByteArray nativeFolder = CallDrive(drive, [folder] { return NativeName(folder); });
     const auto notFiles = std::make_shared<QSet<QString>>();
@@ -174,11 +173,11 @@ std::optional<std::vector<FileStatus>> ListFolder(const QString& folder, const Q
     std::vector<FileStatus> entries;
     for (const QString& name : *names) {
         const QByteArray path = nativeFolder + '/' + QFile::encodeName(name);
-        // Another drive that is mounted in this folder, or that a link leads to, may be silent.
+        // A link may lead to another drive. One that is mounted in this folder need not be asked what it is.
         Drive* const other = !drive && notFiles->contains(name) ? FindDrive(folder + '/' + name) : nullptr;
-        const DriveCall how{.patience = other ? PatienceWithOthers : LongestDriveCall};
-        const auto ask = [path] { return StatusOf(path); };
-        if (auto status = CallDrive(other ? other : drive, ask, {}, how))
+        if (other && IsMountedAt(*other, path))
+            entries.push_back({.name = name, .isFolder = true});
+        else if (auto status = CallDrive(other ? other : drive, [path] { return StatusOf(path); }))
             entries.push_back(std::move(*status));
         else if (drive && LastErrorCode() == ETIMEDOUT)
             return std::nullopt;
@@ -255,13 +254,17 @@ bool SetFileModifiedTime(const QString& path, std::int64_t utcMilliseconds)
 
 bool SyncFile(const QString& path, bool isNew)
 {
+    // A server or a program has got everything once the file is closed. It may bring all that others write there to
+    // its disk as well, and answers nobody meanwhile.
+    struct statfs status;
+    if (FindDrive(path) || (statfs(NativeName(path).constData(), &status) == 0 && status.f_type == FUSE_SUPER_MAGIC))
+        return true;
     File file(path, OpenMode::Read);
     if (!file || !file.Sync())
         return false;
-    return !isNew || CallDriveOf(path, [path] {
+    if (isNew)
         SyncFolder(ParentOf(NativeName(path)));
-        return true;
-    });
+    return true;
 }
 
 bool CreateFolders(const QString& folder)

@@ -5,6 +5,7 @@
 
 #include <QFile>
 
+#include <algorithm>
 #include <array>
 #include <cstdio>
 #include <cstdlib>
@@ -40,6 +41,17 @@ QStringList GetMissingMountPoints()
         planned.removeIf([&](const QString& mountPoint) { return mountPoint == "/" || mounted.contains(mountPoint); });
     }
     return planned;
+}
+
+QStringList GetVolumes()
+{
+    QStringList volumes = ReadMountPoints("/proc/self/mounts");
+    volumes.removeIf([](const QString& folder) {
+        constexpr std::array OwnFolders = {"/dev", "/proc", "/sys", "/var/run", "/var/lock"};
+        return std::ranges::any_of(
+            OwnFolders, [&](const char* own) { return (folder + u'/').startsWith(QLatin1String(own) + u'/'); });
+    });
+    return volumes;
 }
 
 QString ResolveLinks(const QString& path)

@@ -10,6 +10,8 @@ namespace platform {
 /// Where the system is to mount a drive and has not. Any thread; asks no drive.
 QStringList GetMissingMountPoints();
 
+/// Those of disks and drives. Asks none of them.
+QStringList GetVolumes();
 /// The path without links, as far as it exists; empty when its drive does not answer.
 QString ResolveLinks(const QString& path);
 

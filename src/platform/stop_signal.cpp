@@ -1,9 +1,18 @@
 #include "platform/stop_signal.h"
 
+#include <QByteArray>
+
+#include <algorithm>
 #include <atomic>
 #include <cerrno>
 #include <csignal>
+#include <cstddef>
+#include <string_view>
 #include <thread>
+
+#include <sys/socket.h>
+#include <sys/un.h>
+#include <unistd.h>
 
 namespace platform {
 
@@ -33,6 +42,23 @@ void CatchStopSignals(void (*onStop)())
 bool IsStopRequested()
 {
     return stopRequested;
+}
+
+void AskForStopTime()
+{
+    constexpr std::string_view Request = "EXTEND_TIMEOUT_USEC=30000000";
+    const QByteArray path = qgetenv("NOTIFY_SOCKET");
+    sockaddr_un address{.sun_family = AF_UNIX, .sun_path = {}};
+    if (path.isEmpty() || path.size() >= qsizetype{sizeof address.sun_path})
+        return;
+    std::ranges::copy(path, address.sun_path);
+    if (path.startsWith('@')) // without a file
+        address.sun_path[0] = '\0';
+    const int socket = ::socket(AF_UNIX, SOCK_DGRAM | SOCK_CLOEXEC, 0);
+    const auto length = static_cast<socklen_t>(offsetof(sockaddr_un, sun_path) + path.size());
+    sendto(socket, Request.data(), Request.size(), MSG_NOSIGNAL | MSG_DONTWAIT,
+           reinterpret_cast<const sockaddr*>(&address), length);
+    close(socket);
 }
 
 bool IsProcessAlive(int processId)

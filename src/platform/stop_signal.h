@@ -9,6 +9,8 @@ namespace platform {
 void CatchStopSignals(void (*onStop)() = nullptr);
 /// Any thread.
 bool IsStopRequested();
+/// Has the system wait for half a minute from now until it kills a service that is to end. Any thread.
+void AskForStopTime();
 
 bool IsProcessAlive(int processId);
 /// Lets the process write its crash report, if it still can, and then kills it.

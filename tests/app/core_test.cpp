@@ -173,9 +173,10 @@ TEST_F(Core, NobodyElseWaitsWhileAServiceOpensAndStopsProjectsOnASilentDrive)
     SetServiceMode(true);
     const auto desktop = qScopeGuard([] { SetServiceMode(false); });
     std::promise<void> answer;
-    platform::StandInForDrive(
-        program.example.folder, [answered = answer.get_future().share()] { answered.wait(); },
-        std::chrono::milliseconds(1500));
+    // The program goes on to use its own folder.
+    for (const auto answered = answer.get_future().share(); const QString& file : {path, project.files.path.Get()})
+        platform::StandInForDrive(
+            file, [answered] { answered.wait(); }, std::chrono::milliseconds(1500));
     qint64 longestPause = 0;
     QElapsedTimer sinceLast;
     sinceLast.start();

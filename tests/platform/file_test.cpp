@@ -202,7 +202,7 @@ TEST(MoveFile, RefusesAnExistingTargetAndCrossesFileSystems)
     EXPECT_FALSE(QFile::exists(TestPath("a")));
 }
 
-TEST(ListFolder, DoesNotWaitForASilentDriveThatIsMountedInTheFolder)
+TEST(ListFolder, ListsASilentDriveThatIsMountedInTheFolderWithoutAskingIt)
 {
     WriteTestFile(TestPath("home/Oven.dat"), "x");
     QDir().mkpath(TestPath("home/far"));
@@ -212,5 +212,6 @@ TEST(ListFolder, DoesNotWaitForASilentDriveThatIsMountedInTheFolder)
     const auto entries = ListFolder(TestPath("home"), "*");
     answer.set_value();
     ASSERT_TRUE(entries);
-    EXPECT_THAT(*entries, testing::ElementsAre(testing::Field(&FileStatus::name, "Oven.dat")));
+    EXPECT_THAT(*entries, testing::ElementsAre(testing::Field(&FileStatus::name, "far"),
+                                               testing::Field(&FileStatus::name, "Oven.dat")));
 }

@@ -202,7 +202,7 @@ CommandOutcome RunProgramCommand(MainFrameCommandInfo& command)
     switch (command.code) {
     case MF_CMD_OPEN_PROJECT:
         // In a service, nobody else waits until a silent drive is given up.
-        if (IsStillClosing(command.text1) || (IsServiceMode() && AskDriveOf(command.text1) == DriveAnswer::Late)) {
+        if ((IsServiceMode() && IsDriveLate(command.text1)) || IsStillClosing(command.text1)) {
             command.dueTime = GetLocalTimeSeconds() + OpeningRetrySeconds;
             return CommandOutcome::Retry;
         }

@@ -137,7 +137,7 @@ bool AwaitsDrive(const CProject& project, MainFrameCommandInfo& command)
 {
     constexpr double LookSeconds = 0.1;
     const bool isStop = command.code == MF_CMD_REMOTE_STOP || command.code == MF_CMD_STOP_PROJECT;
-    if (!isStop || !project.IsMeasuring() || AskDriveOf(project.files.path) != DriveAnswer::Late)
+    if (!isStop || !project.IsMeasuring() || !IsDriveLate(project.files.path))
         return false;
     command.dueTime = GetLocalTimeSeconds() + LookSeconds;
     return true;

@@ -9,7 +9,6 @@
 #include "common/connector.h"
 #include "common/files/file_content.h"
 #include "common/files/files.h"
-#include "common/files/lost_drives.h"
 #include "common/files/paths.h"
 #include "common/format.h"
 #include "common/log/journal.h"
@@ -147,7 +146,7 @@ void ReportEndedProjects()
 {
     const StartActions start = Settings()->start;
     ProjectList list;
-    if (start.loadProjectList && start.startProjectList && IsAnswering(start.projectListFile))
+    if (start.loadProjectList && start.startProjectList)
         list.Load(start.projectListFile);
     QStringList ended;
     for (const std::shared_ptr<CProject>& project : *TheEngine().RunningProjects()) {

@@ -30,7 +30,8 @@ QByteArray UnitText(const QStringList& command, bool userUnit)
     for (const QString& word : command)
         words.append(Quoted(word));
     return Format("[Unit]\nDescription=ZELK - data acquisition\nAfter=network.target\nStartLimitIntervalSec=0\n\n"
-                  "[Service]\nExecStart=%s\nRestart=on-failure\nRestartSec=120\nTimeoutStopSec=30\nLimitRTPRIO=1\n%s\n"
+                  "[Service]\nExecStart=%s\nRestart=on-failure\nRestartSec=120\nTimeoutStopSec=30\nNotifyAccess=main\n"
+                  "LimitRTPRIO=1\n%s\n"
                   "[Install]\nWantedBy=%s\n",
                   words.join(' '), userUnit ? "" : "User=root\n", userUnit ? "default.target" : "multi-user.target")
         .toUtf8();

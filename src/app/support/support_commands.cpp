@@ -1,9 +1,11 @@
 #include "app/support/support_commands.h"
 
 #include "app/support/texts.h"
+#include "common/busy.h"
 #include "common/files/file_content.h"
 #include "common/files/files.h"
 #include "common/files/folders.h"
+#include "common/files/lost_drives.h"
 #include "common/files/path_substitutions.h"
 #include "common/files/paths.h"
 #include "common/format.h"
@@ -19,13 +21,14 @@
 #include "engine/settings/startup/program_paths.h"
 #include "engine/settings/startup/startup_settings.h"
 #include "platform/code_page.h"
+#include "platform/file_system.h"
 #include "platform/io/serial_line.h"
+#include "platform/mount_points.h"
 #include "platform/process.h"
 #include "workbench/windows/report_window.h"
 
 #include <QDir>
 #include <QStandardPaths>
-#include <QStorageInfo>
 #include <QSysInfo>
 #include <QThread>
 
@@ -78,9 +81,15 @@ QStringList DescribeComputer()
                       Format("Processors\t%d (%s)", QThread::idealThreadCount(), QSysInfo::currentCpuArchitecture()),
                       Format("Memory\t%s, %s free", size(platform::TotalMemory()), size(platform::AvailableMemory())),
                       Format("Qt\t%s", qVersion())};
-    for (const QStorageInfo& volume : QStorageInfo::mountedVolumes())
-        lines.append(Format("Volume\t%s: %s, %s free", volume.rootPath(), size(volume.bytesTotal()),
-                            size(volume.bytesAvailable())));
+    DoLongWork("System report...", BusyFlag::NoCancel, [&](const WorkReport&) {
+        for (const QString& volume : platform::GetVolumes()) {
+            const std::optional<platform::DiskSpace> space = platform::GetDiskSpace(volume);
+            if (space && space->total > 0)
+                lines.append(Format("Volume\t%s: %s, %s free", volume, size(space->total), size(space->available)));
+            else if (IsDriveSilent(volume))
+                lines.append(Format("Volume\t%s: does not answer", volume));
+        }
+    });
     for (const platform::NetworkAdapter& adapter : platform::ListNetworkAdapters())
         lines.append(Format("Network\t%s: %s", adapter.name, adapter.ipAddresses.join(", ")));
     for (const int number : platform::EnumerateComPorts())

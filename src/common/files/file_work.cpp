@@ -1,6 +1,7 @@
 #include "common/files/file_work.h"
 
-#include "common/time/clock.h"
+#include "common/files/path_substitutions.h"
+#include "platform/drive_calls.h"
 
 void DoFileWork(std::int64_t bytes, const PromptText& caption, Flags<BusyFlag> flags, const LongWork& work)
 {
@@ -11,17 +12,10 @@ void DoFileWork(std::int64_t bytes, const PromptText& caption, Flags<BusyFlag> f
         DoLongWork(caption, flags, work);
 }
 
-DriveAnswer AwaitDriveOf(const QString& path, const PromptText& caption, Flags<BusyFlag> flags)
+bool AwaitDriveOf(const QString& path, const PromptText& caption)
 {
-    constexpr int PauseMilliseconds = 20;
-    DriveAnswer answer = AskDriveOf(path);
-    if (answer == DriveAnswer::Late) {
-        DoLongWork(caption, flags, [&](const WorkReport& report) {
-            for (; answer == DriveAnswer::Late; answer = AskDriveOf(path)) {
-                report(0);
-                SleepMilliseconds(PauseMilliseconds);
-            }
-        });
-    }
-    return answer;
+    bool answers = false;
+    DoLongWork(caption, BusyFlag::NoCancel,
+               [&](const WorkReport&) { answers = platform::AwaitDrive(ApplyPathSubstitutions(path)); });
+    return answers;
 }

@@ -1,7 +1,6 @@
 #pragma once
 
 #include "common/busy.h"
-#include "common/files/lost_drives.h"
 
 #include <cstdint>
 
@@ -9,5 +8,5 @@
 /// without a lock, which painting or the work may need.
 void DoFileWork(std::int64_t bytes, const PromptText& caption, Flags<BusyFlag> flags, const LongWork& work);
 
-/// As `AskDriveOf`, and then waits in the same way until a drive that is late answers or is given up.
-DriveAnswer AwaitDriveOf(const QString& path, const PromptText& caption, Flags<BusyFlag> flags = {});
+/// Waits in the same way until the file's drive answers. False when it is silent.
+bool AwaitDriveOf(const QString& path, const PromptText& caption);

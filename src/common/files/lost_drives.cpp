@@ -3,6 +3,7 @@
 #include "common/files/files.h"
 #include "common/files/path_substitutions.h"
 #include "common/files/paths.h"
+#include "platform/drive_calls.h"
 #include "platform/file_system.h"
 #include "platform/mount_points.h"
 
@@ -39,6 +40,8 @@ void NoteDrive(const QString& folder)
     while (real.size() > 1 && !IsDirectory(real))
         real.truncate(std::max<qsizetype>(real.lastIndexOf(u'/'), 1));
     const QString now = platform::GetMountPoint(real);
+    if (now.isEmpty())
+        return;
     const std::scoped_lock lock(drivesLock);
     drives[WithTrailingSeparator(folder)] = {now};
 }
@@ -64,9 +67,20 @@ bool HasLostDrive(const QString& folder)
     return false;
 }
 
-DriveAnswer AskDriveOf(const QString& path)
+bool IsDriveSilent(const QString& path)
 {
-    return platform::AskDrive(ApplyPathSubstitutions(path));
+    return platform::IsDriveSilent(ApplyPathSubstitutions(path));
+}
+
+bool IsDriveLost(const QString& path)
+{
+    platform::Drive* const drive = platform::FindDrive(ApplyPathSubstitutions(path));
+    return drive && platform::IsDriveLost(*drive);
+}
+
+bool IsDriveLate(const QString& path)
+{
+    return platform::IsDriveLate(ApplyPathSubstitutions(path));
 }
 
 bool IsAway(const QString& folder)

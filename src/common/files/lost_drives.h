@@ -1,7 +1,5 @@
 #pragma once
 
-#include "platform/drive_calls.h"
-
 #include <QString>
 
 // Drives that are unmounted while the program uses them. What is written then would go into the folder that is left
@@ -18,11 +16,13 @@ bool IsAway(const QString& folder);
 /// The path itself need not exist yet; the drive is noted for it.
 bool IsDriveAway(const QString& path);
 
-using platform::DriveAnswer;
-
-/// Whether the file's drive is there, asked before others wait for it as well. Waits a second at most.
-DriveAnswer AskDriveOf(const QString& path);
+/// Whether the file's drive has answered nothing for so long that calls to it fail at once. Never waits.
+bool IsDriveSilent(const QString& path);
+/// Whether it has shown no sign of life for so long that it seldom comes back soon.
+bool IsDriveLost(const QString& path);
+/// Whether one that serves others as well has to put off what needs the file's drive, as it is not known to answer.
+bool IsDriveLate(const QString& path);
 inline bool IsAnswering(const QString& path)
 {
-    return AskDriveOf(path) == DriveAnswer::Prompt;
+    return !IsDriveLate(path) && !IsDriveSilent(path);
 }

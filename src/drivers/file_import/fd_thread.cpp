@@ -71,7 +71,8 @@ void FDThread::Stop()
 
 void FDThread::RunPass(const std::stop_token& stop)
 {
-    if (!AnnounceWaitingScans() && (m_trigger || m_request) && GetPerformanceSeconds() >= m_nextLook)
+    if (!AnnounceWaitingScans() && (m_trigger || m_request) && GetPerformanceSeconds() >= m_nextLook &&
+        !m_collector->AwaitsDrive())
         RunCycleStep(stop);
 }
 

@@ -76,13 +76,17 @@ FileCollector::FileCollector(QString deviceName, FileDriverSettings settings, in
 {
 }
 
+bool FileCollector::AwaitsDrive() const
+{
+    return std::ranges::any_of(m_settings.searchPaths, IsDriveLate, &FDSearchInfo::path);
+}
+
 std::vector<FoundFile> FileCollector::FindFiles()
 {
     QSet<QString> missingFolders;
-    // Asked first, since all other calls to a drive that hangs would wait longer.
     for (const FDSearchInfo& search : m_settings.searchPaths) {
         // An empty path would be the current folder, whose files would all be removed.
-        if (search.path.isEmpty() || !IsAnswering(search.path) || !IsDirectory(search.path))
+        if (search.path.isEmpty() || !IsDirectory(search.path))
             missingFolders += search.path;
     }
     for (const QString& path : missingFolders - m_missingFolders)

@@ -18,6 +18,8 @@ public:
                   std::vector<FileDriverSettings> others = {});
 
     /// The files that are waiting, the oldest first. Those that may still be written to are left out.
+    /// Whether a drive on which it searches has to be waited for.
+    bool AwaitsDrive() const;
     std::vector<FoundFile> FindFiles();
     bool IsOneForEachSource(const std::vector<FoundFile>& files) const;
 

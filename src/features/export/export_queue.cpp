@@ -183,11 +183,11 @@ ExportQueue::Entry* ExportQueue::NextEntry()
 bool ExportQueue::ReachesFolder()
 {
     const QString folder = GetProgramFolders().exports;
-    const DriveAnswer answer = AskDriveOf(folder);
-    if (answer == DriveAnswer::None && !std::exchange(m_isSilenceReported, true))
+    const bool isReached = IsAnswering(folder);
+    if (IsDriveSilent(folder) && !std::exchange(m_isSilenceReported, true))
         AddDeviceMessage(MessageKind::DiskWriteError, folder);
-    m_isSilenceReported &= answer != DriveAnswer::Prompt;
-    return answer == DriveAnswer::Prompt;
+    m_isSilenceReported &= !isReached;
+    return isReached;
 }
 
 void ExportQueue::FinishExports(const CProject& project)

@@ -509,7 +509,6 @@ TEST_F(FileDevice, StopsThoughItsFolderHangs)
     timer.start();
     worker.Stop();
     EXPECT_LT(timer.elapsed(), 5000);
-    EXPECT_EQ(ReadTestFile(LogFilePath()).count("cannot search"), 1);
 }
 
 /// As a recorder with that serial number writes it.

@@ -12,7 +12,7 @@ namespace {
 bool HoldsImages(const QString& path)
 {
     // The save thread may be writing the last images of the measurement before.
-    const std::scoped_lock lock(TheSaveManager());
+    const SaveHold hold(path);
     return MakeWayForImages(path);
 }
 

@@ -194,7 +194,7 @@ void EndRecording(CProject& project)
     SaveLastData(project);
     EndAlarmsAndOutputs(project);
     // What a drive that was given up has yet to get waits for it in the save manager.
-    TheSaveManager().WaitForProjectSaved(project, IsAnswering(project.files.path) ? SaveWaitSeconds : 0);
+    TheSaveManager().WaitForProjectSaved(project, SaveWaitSeconds);
     if (project.settings.autoFile.IsOn())
         CloseAutoFileEntry(project);
     if (!TheEngine().keepStartTimes)
@@ -206,9 +206,9 @@ void MarkAsStopped(CProject& project, bool resetMath)
     WriteTrace("StopProject7");
     if (project.saving.inAlternativeFolder && TheSaveManager().WaitForProjectSaved(project, 0)) {
         const std::scoped_lock dataLock(DataFileLock());
-        const std::scoped_lock saveLock(TheSaveManager());
+        SaveHold hold(project);
         // The lines that end its alarms do not follow the project, and would be left behind.
-        TheSaveManager().Drain();
+        hold.Drain();
         if (project.saving.inAlternativeFolder)
             ReturnProjectHome(project);
     }
@@ -360,7 +360,7 @@ void RemoveProject(CProject& project, bool keepResumeFile)
     const PaintedWaits waits;
     TraceStep("RemoveProject: " + project.files.path.Get());
     // Its end writes there again and again.
-    AwaitDriveOf(project.files.path, "Stopping measurement...", BusyFlag::NoCancel);
+    AwaitDriveOf(project.files.path, "Stopping measurement...");
     ReleaseDevices(project);
     TellWatchingClients(project);
     const bool willResume = keepResumeFile || TheEngine().keepStartTimes;

@@ -46,6 +46,7 @@ namespace {
 constexpr int ProgressReport = -102;
 constexpr double ServerPatienceSeconds = 120;
 constexpr int ServerWaitStepMilliseconds = 50;
+constexpr double LookSeconds = 0.02;
 constexpr unsigned ProgressColour = 0xFFB4B4;
 constexpr double LayoutDelaySeconds = 2;
 
@@ -119,22 +120,27 @@ public:
         for (const ProjectListInfo& info : list.entries)
             waiting.push_back({.path = info.path});
 
-        // A drive that does not answer keeps only its own projects waiting.
-        std::ranges::stable_partition(waiting, [](const Entry& entry) { return IsAnswering(entry.path); });
+        // A drive that has to wake up keeps only its own projects waiting.
+        std::ranges::stable_partition(waiting, [](const Entry& entry) { return !IsDriveLate(entry.path); });
 
         const auto start = [this](Entry& entry) {
             entry.done = !IsStopped() && Start(*entry.project, entry);
             FlushTraceBuffer(true);
         };
         do {
-            for (Entry& entry : waiting) {
-                if (!IsStopped())
-                    entry.done = Load(entry);
-                FlushTraceBuffer(true);
+            const auto startLoaded = [&] {
                 for (Entry& loaded : waiting) {
                     if (loaded.TakeTurn({}, true))
                         start(loaded);
                 }
+            };
+            for (Entry& entry : waiting) {
+                while (!IsStopped() && IsDriveLate(entry.path) && WaitUnlessPaused(LookSeconds))
+                    startLoaded();
+                if (!IsStopped())
+                    entry.done = Load(entry);
+                FlushTraceBuffer(true);
+                startLoaded();
             }
             const bool later = IsServiceMode() && m_request.autostart;
             if (!IsStopped() && !StartInTurn(waiting, m_rounds.DevicePatience(later), start))
@@ -182,7 +188,7 @@ private:
         if (project && project->IsMeasuring())
             return true;
         const bool wasOpen = project != nullptr;
-        const bool isThere = wasOpen || (IsAnswering(entry.path) && FileExists(entry.path));
+        const bool isThere = wasOpen || FileExists(entry.path);
         if (!wasOpen && isThere)
             project = OpenWithoutAudit(entry.path);
         if (!project) {

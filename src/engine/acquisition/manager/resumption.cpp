@@ -72,11 +72,6 @@ QString ResumePathOf(const CProject& project)
     return !home.isEmpty() && !FileExists(path) ? home : path;
 }
 
-bool IsThere(const QString& path)
-{
-    return IsAnswering(path) && FileExists(path);
-}
-
 std::vector<ResumedProject> ReadResumeFile()
 {
     std::vector<ResumedProject> projects;
@@ -160,16 +155,26 @@ public:
     explicit Resumption(DAManager& manager) : m_manager(manager), m_busy(manager.m_loadingProjects) {}
 
     /// True when a project was loaded, unless the program is restarting itself.
-    bool Run(const std::vector<ResumedProject>& projects)
+    bool Run(std::vector<ResumedProject> projects)
     {
+        // A drive that has to wake up keeps only its own projects waiting.
+        const auto firstLate = std::ranges::stable_partition(projects, [](const ResumedProject& project) {
+                                   return !IsDriveLate(project.path);
+                               }).begin();
+        std::vector<ResumedProject> late(firstLate, projects.end());
+        projects.erase(firstLate, projects.end());
         LoadProjects(projects);
-        while (!m_waiting.empty()) {
+        while (!m_waiting.empty() || !late.empty()) {
             m_rounds.ShowProgress(Name(), ProgressColour);
             PumpPendingMessages();
             std::ranges::for_each(m_waiting, &AutoStartInfo::Prepare);
             const bool goesOn = StartInTurn(m_waiting, m_rounds.DevicePatience(IsServiceMode()),
                                             [this](AutoStartInfo& entry) { entry.result = Start(entry); });
             std::erase_if(m_waiting, std::not_fn(&AutoStartInfo::IsLeft));
+            if (goesOn && !late.empty()) {
+                LoadProjects(std::exchange(late, {}));
+                continue;
+            }
             if (!goesOn || m_waiting.empty() || !WaitUnlessPaused(RestBetweenRoundsSeconds) || !m_rounds.WaitForNext())
                 break;
         }
@@ -196,17 +201,14 @@ private:
 
     QString Name() const { return m_manager.IsRestartingItself() ? "SmartQuitStartup" : "Autostart"; }
 
-    void LoadProjects(std::vector<ResumedProject> projects)
+    void LoadProjects(const std::vector<ResumedProject>& projects)
     {
-        // A drive that does not answer keeps only its own projects waiting.
-        std::ranges::stable_partition(projects,
-                                      [](const ResumedProject& project) { return IsAnswering(project.path); });
         for (const ResumedProject& project : projects) {
             if (!IsServiceMode() && IsPausePressed() && HasFullAccess())
                 return;
             if (m_manager.m_resumeExclusions.contains(project.path, Qt::CaseInsensitive))
                 continue;
-            if (!IsThere(project.path)) {
+            if (!FileExists(project.path)) {
                 AddDeviceMessage(MessageKind::ProjectLoadError, project.path);
                 m_manager.AwaitProject(project);
             } else if (TestProjectOpen(project.path, true) != ProjectOpenState::Measuring) {
@@ -436,7 +438,7 @@ void DAManager::StartAwaitedProjects()
     std::vector<ResumedProject> found = m_awaitedProjects;
     lock.unlock();
     std::erase_if(found, [](const ResumedProject& project) {
-        return project.lacksDevices || !IsThere(project.path) ||
+        return project.lacksDevices || !IsAnswering(project.path) || !FileExists(project.path) ||
                (project.isListed && !CheckUserRight(Right::StartMeasurement));
     });
     if (found.empty())

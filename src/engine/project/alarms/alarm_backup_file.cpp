@@ -66,7 +66,7 @@ int UniqueIdOf(const Channel& channel)
 /// Waits for the disk.
 void RewriteAlarmBackup(const CProject& project, const CProject& configuration)
 {
-    TheSaveManager().Drain();
+    SaveHold(GetAlarmBackupPath(project)).Drain();
     std::optional<AlarmBackup> backup = ReadAlarmBackup(GetAlarmBackupPath(project));
     if (!backup || !backup->contains(project.settings.guid))
         return;
@@ -84,7 +84,7 @@ void RewriteAlarmBackup(const CProject& project, const CProject& configuration)
                                .path = GetAlarmBackupPath(project),
                                .data = FormatAlarmBackup(FormatAlarmBackupBlock(project, alarms)),
                                .flags = SaveFlag::Rewrite});
-    TheSaveManager().Drain();
+    SaveHold(GetAlarmBackupPath(project)).Drain();
 }
 
 } // namespace

@@ -107,8 +107,8 @@ void RenameSecondCopies(const CProject& project, const std::vector<RenamedFile>&
         return;
     const QString base = GetAdditionalSaveName(project);
     DoLongWork("Renaming second copy...", BusyFlag::NoCancel, [&](const WorkReport&) {
-        const std::scoped_lock lock(TheSaveManager());
-        TheSaveManager().Drain();
+        SaveHold hold(base);
+        hold.Drain();
         for (const RenamedFile& file : renamed) {
             const auto copyOf = [&](const QString& name) {
                 return file.holdsImages ? ReplaceFileDirectory(name, GetFileDirectory(base))
@@ -244,7 +244,7 @@ void PrepareFiles(CProject& project, CProject& configuration)
 void FinishWrites(const CProject& project, const CProject& configuration)
 {
     RenumberAlarmBackup(project, configuration);
-    const std::scoped_lock writeIsOver(TheSaveManager());
+    const SaveHold writeIsOver(project);
 }
 
 /// Before the channels change. What another program has added since bears the former numbers, too.

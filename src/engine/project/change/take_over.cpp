@@ -344,7 +344,7 @@ void ExchangeConfiguration(CProject& project, const CProject& source, ChannelLis
 {
     // A holder of the first lock may be waiting for the save thread, so that thread is stopped second.
     const std::scoped_lock dataLock(DataFileLock());
-    const std::scoped_lock saveLock(TheSaveManager());
+    const SaveHold hold(project);
     const ConfigurationLock lock(project);
     const bool sameShape = HasSameShape(project, source);
     const bool sameBuffers = sameShape && HasSameBuffers(project.settings, source.settings);

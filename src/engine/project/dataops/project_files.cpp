@@ -102,7 +102,7 @@ bool MayEditData(const CProject& project)
 
 DataMaintenance::DataMaintenance(CProject& project) : m_project(project)
 {
-    const std::scoped_lock lock(TheSaveManager());
+    const SaveHold hold(project);
     ++project.saving.underMaintenance;
 }
 

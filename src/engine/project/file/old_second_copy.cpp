@@ -225,7 +225,7 @@ bool CanGoOnInCopy(const CProject& project, const QString& copy, bool inUse)
 std::optional<QString> MoveApart(const QString& copy, const QString& mark)
 {
     std::optional<QString> moved;
-    std::unique_lock lock(TheSaveManager());
+    std::optional<SaveHold> hold(std::in_place, copy);
     for (const QString& file : ListFollowUpFiles(copy, true)) {
         // Readers build the indexes anew.
         const QString newName = MarkTitle(copy, file, mark);
@@ -234,7 +234,7 @@ std::optional<QString> MoveApart(const QString& copy, const QString& mark)
         else if (RenameFile(file, newName) == FILE_OK)
             moved = newName;
     }
-    lock.unlock();
+    hold.reset();
     if (moved)
         ForgetSecondCopy(MarkTitle(copy, copy, mark));
     return moved;

@@ -102,11 +102,10 @@ void WaitForPendingSaves(CProject& project)
     });
     SaveManager& manager = TheSaveManager();
     const PaintedWaits waits;
-    const double patience = AskDriveOf(project.files.path) == DriveAnswer::None ? 0 : SaveWaitSeconds;
-    if (isCopy || manager.WaitForProjectSaved(project, patience))
+    if (isCopy || manager.WaitForProjectSaved(project, SaveWaitSeconds))
         return;
     manager.ResolveFailedSaves(project);
-    if (!manager.WaitForProjectSaved(project, project.saving.inAlternativeFolder ? SaveWaitSeconds : patience))
+    if (!manager.WaitForProjectSaved(project, SaveWaitSeconds))
         WriteLogLine(Format("Closed with unsaved data: %s", project.files.path.Get()));
 }
 
@@ -209,7 +208,7 @@ bool OnOpenDocument(CProject& project, const QString& path, const DocumentOpenOp
     NoteDrive(GetFileDirectory(project.files.path));
     const ElectronicRecords& records = project.settings.electronicRecords;
     for (const QString& place : {records.destinationFolder, records.database}) {
-        if (records.enabled && !place.isEmpty() && IsAnswering(place))
+        if (records.enabled && !place.isEmpty() && AwaitDriveOf(place, "Opening project..."))
             NoteDrive(place);
     }
     RestoreBacklog(project);
@@ -223,14 +222,10 @@ bool OnOpenDocument(CProject& project, const QString& path, const DocumentOpenOp
 
 bool ReachDriveOf(const QString& path)
 {
-    try {
-        const DriveAnswer answer = AwaitDriveOf(path, "Opening project...");
-        if (answer == DriveAnswer::None)
-            ServiceMessageText(Format("The drive does not answer:\n%s", path));
-        return answer == DriveAnswer::Prompt;
-    } catch (const WorkCancelled&) {
-        return false;
-    }
+    const bool answers = AwaitDriveOf(path, "Opening project...");
+    if (!answers)
+        ServiceMessageText(Format("The drive does not answer:\n%s", path));
+    return answers;
 }
 
 std::shared_ptr<CProject> OpenProjectDocument(const QString& path, const DocumentOpenOptions& options)

@@ -118,7 +118,7 @@ void ServeStartAndStop(CProject& project)
 
     // Its end writes to its drive, and nobody else waits until a silent one is given up. The request is taken first,
     // since stopping serves the project's jobs again.
-    if (!project.run.state.Has(RunState::StopRequested) || AskDriveOf(project.files.path) == DriveAnswer::Late ||
+    if (!project.run.state.Has(RunState::StopRequested) || IsDriveLate(project.files.path) ||
         !project.run.state.Take(RunState::StopRequested))
         return;
     if (project.batch.linked && batches.IsLoaded())
@@ -158,7 +158,9 @@ bool AwaitsBatchDrive(const CProject& project)
     std::erase_if(told, [](const auto& each) { return each.expired(); });
     const ElectronicRecords& records = project.settings.electronicRecords;
     for (const QString& place : {records.destinationFolder, records.database}) {
-        if (IsAnswering(place) && !IsDriveAway(place))
+        if (IsDriveLate(place))
+            return true;
+        if (!IsDriveAway(place))
             continue;
         if (told.insert(project.weak_from_this()).second)
             AddDeviceMessage(MessageKind::BatchFileError, place);

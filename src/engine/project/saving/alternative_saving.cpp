@@ -43,7 +43,7 @@ void Discard(const QString& path)
 
 /// All or nothing, but that a drive may bring what it got after it had been given up. The next attempt goes on behind
 /// that. Another program cannot add to the source meanwhile.
-bool MoveToEndOf(const QString& target, const QString& source, std::set<QString>& brokenOff)
+bool MoveToEndOf(const QString& target, const QString& source, bool& isBrokenOff)
 {
     File held = OpenFileShared(source, OpenMode::ReadWrite, Share::DenyWrite);
     if (!held)
@@ -52,14 +52,13 @@ bool MoveToEndOf(const QString& target, const QString& source, std::set<QString>
     const std::int64_t lengthBefore = probe.Size();
     if (!probe || !probe.Close())
         return false;
-    const std::int64_t there = brokenOff.contains(source) ? CountAppendedBytes(target, source) : 0;
-    if (CopyFileWithSpaceCheck(target, source, ErrorMode::Silent, there) != FILE_OK) {
-        brokenOff.insert(source);
+    const std::int64_t there = isBrokenOff ? CountAppendedBytes(target, source) : 0;
+    isBrokenOff = CopyFileWithSpaceCheck(target, source, ErrorMode::Silent, there) != FILE_OK;
+    if (isBrokenOff) {
         if (GetFileSize64(target) > lengthBefore)
             SetFileLength(target, lengthBefore);
         return false;
     }
-    brokenOff.erase(source);
     held.Truncate(0);
     held.Close();
     if (GetFileSize64(source) == 0)
@@ -67,12 +66,12 @@ bool MoveToEndOf(const QString& target, const QString& source, std::set<QString>
     return true;
 }
 
-bool BringHome(const BackupSaveInfo& save, std::set<QString>& brokenOff)
+bool BringHome(BackupSaveInfo& save)
 {
     if (!FileExists(save.replacementPath))
         return false;
     if (!save.rewritten)
-        return MoveToEndOf(save.homePath, save.replacementPath, brokenOff);
+        return MoveToEndOf(save.homePath, save.replacementPath, save.isBrokenReturn);
     if (CopyFileRange(save.replacementPath, save.homePath) != FILE_OK)
         return false;
     Discard(save.replacementPath);
@@ -117,12 +116,14 @@ QString AlternativeSaving::TargetOf(const SaveInfo& request) const
     if (request.kind == SaveKind::AuditTrail)
         return m_auditFallback && !Directory().isEmpty() ? ReplaceFileDirectory(request.path, Directory())
                                                          : request.path;
+    const std::scoped_lock lock(m_lock);
     const auto save = std::ranges::find_if(m_backupSaves, HasHome(request.path));
     return save != m_backupSaves.end() && !save->atHome ? save->replacementPath : request.path;
 }
 
 void AlternativeSaving::NoteWritten(const SaveInfo& request)
 {
+    const std::scoped_lock lock(m_lock);
     const auto save = std::ranges::find_if(m_backupSaves, HasHome(request.path));
     if (save == m_backupSaves.end() || save->atHome)
         return;
@@ -132,6 +133,7 @@ void AlternativeSaving::NoteWritten(const SaveInfo& request)
 
 std::optional<QString> AlternativeSaving::Redirect(const QString& homePath)
 {
+    const std::scoped_lock lock(m_lock);
     if (!IsUsable() || std::ranges::any_of(m_backupSaves, HasHome(homePath)))
         return std::nullopt;
     const auto isTaken = [&](const QString& path) {
@@ -148,6 +150,7 @@ std::optional<QString> AlternativeSaving::Redirect(const QString& homePath)
 
 bool AlternativeSaving::ChangePlace(const QString& homePath, bool forTheLastTime)
 {
+    const std::scoped_lock lock(m_lock);
     const auto save = std::ranges::find_if(m_backupSaves, HasHome(homePath));
     if (save == m_backupSaves.end() || (forTheLastTime && std::exchange(save->isLastPlace, true)))
         return false;
@@ -157,6 +160,7 @@ bool AlternativeSaving::ChangePlace(const QString& homePath, bool forTheLastTime
 
 QStringList AlternativeSaving::GiveUp(const std::function<bool(const QString& homePath)>& matches)
 {
+    const std::scoped_lock lock(m_lock);
     QStringList homePaths;
     std::erase_if(m_backupSaves, [&](const BackupSaveInfo& save) {
         if (!matches(save.homePath))
@@ -172,15 +176,26 @@ QStringList AlternativeSaving::GiveUp(const std::function<bool(const QString& ho
 std::optional<BackupSaveInfo>
 AlternativeSaving::RestoreBackupSaves(const std::function<bool(const QString& homePath)>& isReady)
 {
-    const auto save = std::ranges::find_if(m_backupSaves, [&](const BackupSaveInfo& each) {
-        return isReady(each.homePath) && BringHome(each, m_brokenReturns);
-    });
-    if (save == m_backupSaves.end())
-        return std::nullopt;
-    BackupSaveInfo restored = std::move(*save);
-    m_backupSaves.erase(save);
-    AddDeviceMessage(MessageKind::AlternativeFileReturned, restored.homePath);
-    return restored;
+    // The others do not wait for the drives of these.
+    std::unique_lock lock(m_lock);
+    std::vector<BackupSaveInfo> saves = m_backupSaves;
+    lock.unlock();
+    for (BackupSaveInfo& save : saves) {
+        if (!isReady(save.homePath))
+            continue;
+        const bool isHome = BringHome(save);
+        lock.lock();
+        const auto known = std::ranges::find_if(m_backupSaves, HasHome(save.homePath));
+        known->isBrokenReturn = save.isBrokenReturn;
+        if (isHome)
+            m_backupSaves.erase(known);
+        lock.unlock();
+        if (!isHome)
+            continue;
+        AddDeviceMessage(MessageKind::AlternativeFileReturned, save.homePath);
+        return save;
+    }
+    return std::nullopt;
 }
 
 void AlternativeSaving::ResumeAuditFallback()
@@ -196,7 +211,7 @@ void AlternativeSaving::RestoreAuditTrail()
         return;
     m_lastWriteTest = now;
     const QString folder = TheAuditTrail().Folder();
-    if (folder.isEmpty() || !IsAnswering(folder) || HasLostDrive(folder))
+    if (folder.isEmpty() || HasLostDrive(folder))
         return;
     // Held to the end, so that a service and its desktop do not both bring the same records back.
     const File writeTest =
@@ -212,8 +227,12 @@ void AlternativeSaving::RestoreAuditTrail()
         return;
     }
     bool allMoved = true;
-    for (const QString& name : *files)
-        allMoved &= MoveToEndOf(JoinPath(folder, name), JoinPath(Directory(), name), m_brokenReturns);
+    for (const QString& name : *files) {
+        bool isBrokenOff = m_brokenAuditReturns.erase(name) > 0;
+        allMoved &= MoveToEndOf(JoinPath(folder, name), JoinPath(Directory(), name), isBrokenOff);
+        if (isBrokenOff)
+            m_brokenAuditReturns.insert(name);
+    }
     if (!allMoved)
         return;
     m_auditFallback = false;

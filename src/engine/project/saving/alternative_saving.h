@@ -4,6 +4,7 @@
 
 #include <atomic>
 #include <functional>
+#include <mutex>
 #include <optional>
 #include <set>
 #include <vector>
@@ -16,6 +17,7 @@ struct BackupSaveInfo {
     bool indexed = false;
     bool atHome = false; ///< The replacement is out of reach, so the file is written at home until it comes back.
     bool isLastPlace = false;
+    bool isBrokenReturn = false; ///< The last way back was cut short.
 };
 
 /// Writes a test file there. Any thread.
@@ -23,7 +25,7 @@ bool CanSaveAlternativelyTo(const QString& directory);
 
 /// Takes single files and the audit trail to the alternative saving directory and back; whole projects move by
 /// themselves. Requests keep their own paths, and are led to their targets only when they are written.
-/// Under the save manager's lock, but for the first four functions.
+/// Each file is the matter of one save thread; otherwise any thread.
 class AlternativeSaving {
 public:
     bool TestDirectory();
@@ -52,6 +54,7 @@ private:
     std::atomic<bool> m_writable = false;
     std::atomic<bool> m_auditFallback = false;
     std::optional<double> m_lastWriteTest;
+    mutable std::mutex m_lock;
     std::vector<BackupSaveInfo> m_backupSaves;
-    std::set<QString> m_brokenReturns; ///< the files in the directory whose last way back was cut short
+    std::set<QString> m_brokenAuditReturns; ///< the files in the directory whose last way back was cut short
 };

@@ -1,6 +1,5 @@
 #include "engine/project/saving/file_syncer.h"
 
-#include "common/files/lost_drives.h"
 #include "common/files/path_substitutions.h"
 #include "engine/settings/messages/messages.h"
 #include "platform/file_system.h"
@@ -50,11 +49,7 @@ void FileSyncer::Files::Sync()
     const std::map<QString, bool> due = std::exchange(written, {});
     locked.unlock();
     for (const auto& [path, isNew] : due) {
-        if (!IsAnswering(path)) {
-            locked.lock();
-            written[path] |= isNew;
-            locked.unlock();
-        } else if (!platform::SyncFile(ApplyPathSubstitutions(path), isNew) && HasLostData(platform::LastErrorCode())) {
+        if (!platform::SyncFile(ApplyPathSubstitutions(path), isNew) && HasLostData(platform::LastErrorCode())) {
             AddDeviceMessage(MessageKind::DiskWriteError, path);
         }
     }

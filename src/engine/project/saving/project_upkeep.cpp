@@ -90,14 +90,12 @@ bool ReturnProjectHome(CProject& project)
         return false;
     const QString home = project.settings.home.path;
     // Not with the lock, which everybody needs.
-    const bool isAnswering = IsAnswering(home);
+    const bool isThere = FileExists(home);
     const std::unique_lock dataLock(DataFileLock(), std::try_to_lock);
     if (!dataLock)
         return false;
     project.saving.lastHomeCheck = GetLocalTimeSeconds();
-    if (!isAnswering)
-        return false;
-    if (HasLostDrive(GetFileDirectory(home)) || !FileExists(home))
+    if (!isThere || HasLostDrive(GetFileDirectory(home)))
         return false;
     const QStringList left = BringLeftoversHome(project, home);
     if (!CombineWithHomeProject(project, home, true))

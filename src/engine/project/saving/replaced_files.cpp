@@ -12,12 +12,14 @@
 
 std::optional<ReplacedFile> ReplacedFiles::Find(const QString& path)
 {
+    const std::scoped_lock lock(m_lock);
     const auto found = Files().find(path);
     return found != Files().end() ? std::optional(found->second) : std::nullopt;
 }
 
 void ReplacedFiles::Add(const QString& path, const ReplacedFile& file)
 {
+    const std::scoped_lock lock(m_lock);
     const auto [known, isNew] = Files().emplace(path, file);
     if (!isNew && known->second.project == file.project)
         return;
@@ -27,6 +29,7 @@ void ReplacedFiles::Add(const QString& path, const ReplacedFile& file)
 
 void ReplacedFiles::Remove(const QString& path)
 {
+    const std::scoped_lock lock(m_lock);
     if (Files().erase(path) > 0)
         Store();
 }

@@ -6,6 +6,7 @@
 #include <QUuid>
 
 #include <map>
+#include <mutex>
 #include <optional>
 
 /// A data file that was to be replaced while its drive was away.
@@ -15,7 +16,7 @@ struct ReplacedFile {
     std::int64_t lastSize = 0; ///< It was no longer then; 0 if that is not known.
 };
 
-/// Those that are still there, also when the program has ended meanwhile. Under the save manager's lock.
+/// Those that are still there, also when the program has ended meanwhile. Any thread.
 class ReplacedFiles {
 public:
     std::optional<ReplacedFile> Find(const QString& path);
@@ -27,5 +28,6 @@ private:
     std::map<QString, ReplacedFile>& Files();
     void Store();
 
+    std::mutex m_lock;
     std::optional<std::map<QString, ReplacedFile>> m_files; ///< once they are read
 };

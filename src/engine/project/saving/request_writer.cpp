@@ -106,11 +106,30 @@ bool RemoveIndex(const QString& dataFile)
 
 } // namespace
 
+std::int64_t WrittenLengths::Of(const QString& dataFile) const
+{
+    const std::scoped_lock lock(m_lock);
+    const auto length = m_lengths.find(dataFile);
+    return length != m_lengths.end() ? length->second : 0;
+}
+
+void WrittenLengths::Note(const QString& dataFile, std::int64_t length)
+{
+    const std::scoped_lock lock(m_lock);
+    m_lengths[dataFile] = length;
+}
+
+void WrittenLengths::Renew(const QString& dataFile)
+{
+    if (Of(dataFile) != 0)
+        Note(dataFile, GetFileSize64(dataFile));
+}
+
 WriteResult RequestWriter::Write(QueuedSave& request, const QString& target)
 {
     if (HasLostDrive(GetFileDirectory(target)))
         return WriteResult::Failed;
-    std::unique_lock appendLock(DataAppendLock(), std::defer_lock);
+    std::unique_lock appendLock(DataAppendLock(target), std::defer_lock);
     if (request.flags.Has(SaveFlag::Indexed) || HasSingleWriter(request.kind))
         appendLock.lock();
     if (HoldsImages(target) && !request.flags.Has(SaveFlag::Rewrite))
@@ -135,24 +154,12 @@ WriteResult RequestWriter::Write(QueuedSave& request, const QString& target)
     if (result == WriteResult::Written && !request.flags.Has(SaveFlag::Rewrite))
         m_syncer.NoteWritten(target, start == 0);
     const bool isIndexed = result == WriteResult::Written && request.flags.Has(SaveFlag::Indexed);
-    m_hasBegunAnew = isIndexed && start == 0 && m_writtenLengths.contains(target);
+    m_hasBegunAnew = isIndexed && start == 0 && m_lengths.Of(target) != 0;
     if (isIndexed || (result == WriteResult::Written && request.IsProjectData()))
-        m_writtenLengths[target] = start + data.size();
+        m_lengths.Note(target, start + data.size());
     if (isIndexed)
         WriteIndex(request, target, start);
     return result;
-}
-
-std::int64_t RequestWriter::WrittenLength(const QString& dataFile) const
-{
-    const auto length = m_writtenLengths.find(dataFile);
-    return length != m_writtenLengths.end() ? length->second : 0;
-}
-
-void RequestWriter::NoteLength(const QString& dataFile)
-{
-    if (const auto length = m_writtenLengths.find(dataFile); length != m_writtenLengths.end())
-        length->second = GetFileSize64(dataFile);
 }
 
 /// Other programs may add to the file, too: only what is certainly of that write goes.

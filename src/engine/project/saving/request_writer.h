@@ -5,25 +5,40 @@
 
 #include <functional>
 #include <map>
+#include <mutex>
 
 enum class WriteResult {
     Written,
     Failed,
+    Silent, ///< The drive has not answered.
     DiskFull
+};
+
+/// Of data files after the last write to them. Any thread.
+class WrittenLengths {
+public:
+    /// 0 if there was none.
+    std::int64_t Of(const QString& dataFile) const;
+    void Note(const QString& dataFile, std::int64_t length);
+    /// After another change of the file.
+    void Renew(const QString& dataFile);
+
+private:
+    mutable std::mutex m_lock;
+    std::map<QString, std::int64_t> m_lengths;
 };
 
 /// Writes single requests, each whole or not at all, and keeps index files true to their data files. Under the save
 /// manager's lock.
 class RequestWriter {
 public:
+    /// The syncer is for what it appends.
+    RequestWriter(WrittenLengths& lengths, FileSyncer& syncer) : m_lengths(lengths), m_syncer(syncer) {}
+
     /// `target` is the request's path or its stand-in in the alternative saving directory.
     WriteResult Write(QueuedSave& request, const QString& target);
     /// Whether the last write has begun an indexed data file for the second time.
     bool HasBegunAnew() const { return m_hasBegunAnew; }
-    /// Of the data file after the last write to it; 0 if there was none.
-    std::int64_t WrittenLength(const QString& dataFile) const;
-    /// After another change of the data file.
-    void NoteLength(const QString& dataFile);
 
     /// Before anybody else adds to an image file or second copy. False while it still ends in half a write.
     bool CutOffRemains(const QString& path);
@@ -39,9 +54,6 @@ public:
     /// for a project's file, else by the next reader, who would accept a short one but builds a missing one.
     void InvalidateIndex(const QString& dataFile, std::weak_ptr<CProject> project = {});
     void RebuildIndexes();
-
-    /// For what it appends.
-    FileSyncer& Syncer() { return m_syncer; }
 
 private:
     struct StaleIndex {
@@ -67,12 +79,12 @@ private:
     void CutOffTornImage(const QString& imageFile);
     void WriteIndex(const QueuedSave& request, const QString& dataFile, std::int64_t dataStart);
 
+    WrittenLengths& m_lengths;
+    FileSyncer& m_syncer;
     std::map<QString, StaleIndex> m_staleIndexes;
-    std::map<QString, std::int64_t> m_writtenLengths; ///< of data files
     bool m_hasBegunAnew = false;
     std::map<QString, CopyState> m_copies;
     std::map<QString, std::int64_t> m_imageEnds;  ///< as the last write has left them
     std::map<QString, PendingWrite> m_tornWrites; ///< of images and second copies, also when their request is gone
     std::map<QString, TornLines> m_tornLines;     ///< of all other files but a project's data
-    FileSyncer m_syncer;
 };

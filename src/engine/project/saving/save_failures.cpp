@@ -98,13 +98,15 @@ SaveWorker::Outcome SaveWorker::HandleFailure(QueuedSave& request, CProject* pro
 {
     if (failure == WriteResult::DiskFull)
         ReportDiskFull(request, project);
-    if (request.giveUp) {
+    request.hasMetSilence = failure == WriteResult::Silent;
+    // A silent drive takes everything once it answers, as long as the program runs.
+    if (request.giveUp && (m_shuttingDown || !request.hasMetSilence)) {
         if (std::exchange(m_givenUpPath, request.path) != request.path) // of fast scans, there are thousands
             WriteLogLine(Format("SaveThread: gave up writing %s", request.path));
         ++m_lostCount;
         return Outcome::Done;
     }
-    if (AskDriveOf(m_alternative.TargetOf(request)) == DriveAnswer::None)
+    if (request.hasMetSilence)
         ReportSilence(request, project);
     request.lastErrorTime = GetPerformanceSeconds();
     if (request.IsProjectData())
@@ -161,7 +163,7 @@ SaveWorker::Outcome SaveWorker::HandleProjectDataFailure(QueuedSave& request, CP
     // Of fast scans, a single request holds more than the limit, and would be lost by one failure.
     const bool isFirstTry = request.scansPerRequest > request.pendingLimit && request.errorCount == 1;
     // A server that restarts takes everything once it answers.
-    const bool isSilent = !IsAnswering(m_alternative.TargetOf(request)) && m_pending.Bytes() < MostBytesForSilence;
+    const bool isSilent = request.hasMetSilence && m_pending.Bytes() < MostBytesForSilence;
     const bool mayWait = waitingScans <= request.pendingLimit || ((isFirstTry || isSilent) && !canMove);
     if (!movesAtOnce && !m_shuttingDown && mayWait)
         return Outcome::Kept;
@@ -248,7 +250,7 @@ bool SaveWorker::ResolveFailedSaves(CProject& project)
     }
     ReportProjectDataError(project);
     // A silent drive takes everything once it answers, as long as the program runs and the project is open.
-    if (!m_shuttingDown && !IsAnswering(oldPlace))
+    if (!m_shuttingDown && IsDriveSilent(oldPlace))
         return true;
     for (QueuedSave& request : m_queue)
         request.giveUp |= IsExpendableOf(project)(request);

@@ -1,6 +1,8 @@
 #include "engine/project/saving/save_manager.h"
 
 #include "common/files/lost_drives.h"
+#include "common/files/path_substitutions.h"
+#include "common/files/paths.h"
 #include "common/format.h"
 #include "common/log/guarded.h"
 #include "common/log/log.h"
@@ -8,17 +10,24 @@
 #include "common/system/pass_thread.h"
 #include "common/system/work_rest.h"
 #include "common/time/clock.h"
+#include "engine/project/file/file_names.h"
 #include "engine/project/model/project.h"
 #include "engine/project/recording/autofiles/auto_file_scan.h"
 #include "engine/project/saving/save_worker.h"
 #include "engine/settings/messages/messages.h"
+#include "platform/drive_calls.h"
 #include "platform/process.h"
 #include "platform/stop_signal.h"
 #include "platform/wait_turns.h"
 
 #include <QScopeGuard>
 
+#include <algorithm>
+#include <array>
+#include <future>
+#include <map>
 #include <thread>
+#include <vector>
 
 using namespace std::chrono_literals;
 
@@ -32,43 +41,274 @@ constexpr std::size_t BusyFromRequests = 10;
 constexpr int PollMilliseconds = 20;
 constexpr auto WaitPause = 1ms;
 constexpr double FlushPatienceSeconds = 20;
-/// The system kills a service that has not ended after half a minute. A drive that is silent seldom comes back soon.
+/// The system does not wait long for a service that is to end. A drive that is silent seldom comes back soon.
 constexpr double ShortPatienceSeconds = 5;
 /// Beyond one pass for each request, for the messages that their failures cause.
 constexpr std::size_t ExtraDrainPasses = 20;
+constexpr double NoPass = 1e300;
 
-/// The drive has not answered the save thread, and the system will not wait for it.
-bool IsHopelessAtEnd(const CProject& project)
+} // namespace
+
+/// The requests for the files of one drive, and the thread that writes them.
+class SaveLane {
+public:
+    SaveLane(platform::Drive* drive, SaveWorker::Surroundings surroundings)
+        : m_drive(drive), m_worker(std::move(surroundings))
+    {
+    }
+
+    void Add(SaveInfo request, PendingSaves& pending);
+    void Start();
+    void RequestStop() { m_thread.request_stop(); }
+    void AwaitEnd() { m_thread = {}; }
+
+    /// Under the lock. Returns whether it leaves work.
+    bool RunPass(bool yields = true);
+    /// Returns whether all is written.
+    bool Drain();
+    /// The same for the last time, so that nothing is kept waiting.
+    bool Finish();
+    void TakeIn();
+    /// Whether nothing waits here, and nobody works on it now.
+    bool IsIdle();
+    /// A drive is writing for so long that it must be a slow one.
+    bool IsAtSlowWork() const;
+
+    /// Holds the thread between two writes.
+    void lock();
+    void unlock() { m_queueLock.unlock(); }
+
+    /// Under the lock.
+    SaveWorker& Worker() { return m_worker; }
+
+private:
+    void Run(const std::stop_token& stop);
+    bool HasIncoming();
+
+    platform::Drive* const m_drive;   ///< null for all local disks
+    std::recursive_mutex m_queueLock; ///< Taken before `m_incomingLock`.
+    std::atomic<int> m_waiting = 0;   ///< for that lock
+    SaveWorker m_worker;
+    std::atomic<double> m_passStart = NoPass; ///< on the steady clock
+
+    std::mutex m_incomingLock;
+    SaveQueue m_incoming;
+    WorkRest m_rest;
+    std::jthread m_thread;
+};
+
+namespace {
+
+/// A save thread holds no other.
+thread_local SaveLane* ownLane = nullptr;
+/// What `SaveManager::lock` has locked, call by call.
+thread_local std::vector<std::vector<SaveLane*>> heldLanes;
+
+/// A project that is in the alternative folder keeps the thread of its home, where its earlier data may still wait.
+QString HomeOf(const QString& path, const CProject& project)
 {
-    return platform::IsStopRequested() && project.saving.writeError == WriteErrorState::Reported &&
-           AskDriveOf(project.files.path) == DriveAnswer::None;
+    const QString home = project.settings.home.path.Get();
+    const bool isRelocated = !home.isEmpty() && GetFileDirectory(path) == GetFileDirectory(project.files.path);
+    return isRelocated ? home : path;
 }
 
 } // namespace
 
+void SaveLane::Add(SaveInfo request, PendingSaves& pending)
+{
+    SaveQueue one;
+    const QueuedSave& queued = one.emplace_back(std::move(request), pending);
+    std::unique_lock lock(m_incomingLock);
+    // While a write hangs nothing is taken in, so these are replaced here already.
+    if (queued.flags.Has(SaveFlag::Replaceable))
+        TakeInRequest(m_incoming, one);
+    else
+        m_incoming.splice(m_incoming.end(), one);
+    lock.unlock();
+    m_rest.End();
+}
+
+void SaveLane::Start()
+{
+    m_thread = std::jthread([this](const std::stop_token& stop) { Run(stop); });
+}
+
+void SaveLane::Run(const std::stop_token& stop)
+{
+    ownLane = this;
+    platform::SetThreadName("SaveThread");
+    platform::SetThreadPriority(platform::ThreadPriority::BelowNormal);
+    WriteTrace(QString::number(platform::ThreadId()), "SaveThreadID", TraceFlag::Always);
+    m_worker.Resume();
+    while (!stop.stop_requested()) {
+        std::unique_lock pass(*this);
+        const bool leavesWork = RunPass();
+        const bool isBusy = m_worker.RequestCount() >= BusyFromRequests;
+        pass.unlock();
+        // The pause lets requests gather, so that many scans make one write.
+        if (leavesWork)
+            PauseUnlessStopped(stop, isBusy ? BusyPause : Pause);
+        else
+            m_rest.Wait(stop, LongestRest, [this] { return HasIncoming(); });
+    }
+}
+
+/// Under the queue lock. Senders wait only for the splice, not for the merging.
+void SaveLane::TakeIn()
+{
+    SaveQueue taken;
+    {
+        const std::scoped_lock lock(m_incomingLock);
+        taken.splice(taken.end(), m_incoming);
+    }
+    if (!Guarded("SaveThread error CS2", [&] { m_worker.TakeIn(taken); })) {
+        const std::scoped_lock lock(m_incomingLock);
+        m_incoming.splice(m_incoming.begin(), taken);
+    }
+}
+
+bool SaveLane::RunPass(bool yields)
+{
+    const std::atomic<int> nobody = 0;
+    m_passStart = GetPerformanceSeconds();
+    m_worker.RunPass(yields ? m_waiting : nobody);
+    m_passStart = NoPass;
+    TakeIn();
+    return m_worker.RequestCount() > 0 || m_worker.HasUntendedProjects();
+}
+
+bool SaveLane::Drain()
+{
+    const std::scoped_lock lock(*this);
+    const std::uint64_t lostBefore = m_worker.LostCount();
+    TakeIn();
+    for (std::size_t passes = m_worker.RequestCount() + ExtraDrainPasses; passes > 0; --passes) {
+        const std::uint64_t progress = m_worker.Progress();
+        RunPass(false); // Whoever waits does so for the end of this.
+        if (m_worker.RequestCount() == 0 || m_worker.Progress() == progress)
+            break;
+    }
+    return m_worker.RequestCount() == 0 && m_worker.LostCount() == lostBefore;
+}
+
+bool SaveLane::Finish()
+{
+    while (m_drive && !IsIdle() && platform::IsDriveSilent(*m_drive) && !platform::IsDriveLost(*m_drive))
+        std::this_thread::sleep_for(Pause);
+    const std::scoped_lock lock(*this);
+    m_worker.SetShuttingDown(true);
+    const bool written = Drain();
+    m_worker.SetShuttingDown(false);
+    return written;
+}
+
+bool SaveLane::HasIncoming()
+{
+    const std::scoped_lock lock(m_incomingLock);
+    return !m_incoming.empty();
+}
+
+bool SaveLane::IsIdle()
+{
+    const std::unique_lock lock(m_queueLock, std::try_to_lock);
+    return lock && m_worker.RequestCount() == 0 && !HasIncoming();
+}
+
+bool SaveLane::IsAtSlowWork() const
+{
+    constexpr double SlowSeconds = 1;
+    return GetPerformanceSeconds() - m_passStart > SlowSeconds;
+}
+
+void SaveLane::lock()
+{
+    if (m_queueLock.try_lock())
+        return;
+    ++m_waiting;
+    const auto endWait = qScopeGuard([this] { --m_waiting; });
+    if (const PaintedWaits waits; platform::HasWaitTurn()) {
+        for (; !m_queueLock.try_lock(); std::this_thread::sleep_for(WaitPause))
+            platform::TakeWaitTurn();
+    } else {
+        m_queueLock.lock();
+    }
+}
+
 struct SaveManager::State {
+    SaveLane& LaneOf(const QString& path);
+    SaveLane& LaneOf(const CProject& project) { return LaneOf(HomeOf(project.files.path, project)); }
+    /// Those of other drives first, so that nobody waits for them with the local one held.
+    std::vector<SaveLane*> Lanes();
+    bool Serves(const platform::Drive* drive, const QString& path);
     bool Admit(const SaveInfo& request);
-    void TakeIn();
-    bool RunPass(const std::atomic<int>& othersWaiting);
-    void Loop(SaveManager& manager, const std::stop_token& stop);
-    void AwaitProgress() const;
+    void AwaitProgress();
 
     PendingSaves pending;
     AlternativeSaving alternative;
+    ReplacedFiles replaced;
+    WrittenLengths lengths;
+    FileSyncer syncer;
     std::atomic<std::size_t> memoryLimit = DefaultMemoryLimit;
     std::atomic<bool> lowOnMemory = false;
 
-    std::recursive_mutex queueLock; ///< Taken before `incomingLock`.
-    std::atomic<int> waiting = 0;   ///< for that lock
-    SaveWorker worker{pending, alternative};
-
-    std::mutex incomingLock;
-    SaveQueue incoming;
-    WorkRest rest;
-
+    std::mutex lanesLock;
+    std::map<const platform::Drive*, SaveLane> lanes; ///< Null is for all local disks.
+    std::map<QString, SaveLane*> lanesOfFolders;
     std::atomic<bool> running = false;
-    std::jthread thread;
 };
+
+/// What waits for a file comes first, also when its drive has been mounted or unmounted meanwhile.
+SaveLane& SaveManager::State::LaneOf(const QString& path)
+{
+    platform::Drive* const drive = platform::FindDrive(ApplyPathSubstitutions(path));
+    const std::scoped_lock lock(lanesLock);
+    const auto [wanted, isNew] =
+        lanes.try_emplace(drive, drive,
+                          SaveWorker::Surroundings{pending, alternative, replaced, lengths, syncer,
+                                                   [this, drive](const QString& file) { return Serves(drive, file); }});
+    SaveLane& lane = wanted->second;
+    if (isNew && running)
+        lane.Start();
+    SaveLane*& known = lanesOfFolders[GetFileDirectory(path)];
+    if (!known || (known != &lane && known->IsIdle()))
+        known = &lane;
+    return *known;
+}
+
+bool SaveManager::State::Serves(const platform::Drive* drive, const QString& path)
+{
+    const SaveLane& lane = LaneOf(path);
+    const std::scoped_lock lock(lanesLock);
+    return &lane == &lanes.at(drive);
+}
+
+std::vector<SaveLane*> SaveManager::State::Lanes()
+{
+    LaneOf(QString());
+    const std::scoped_lock lock(lanesLock);
+    std::vector<SaveLane*> all;
+    for (auto lane = lanes.rbegin(); lane != lanes.rend(); ++lane)
+        all.push_back(&lane->second);
+    return all;
+}
+
+void SaveManager::State::AwaitProgress()
+{
+    const auto isSilent = [](const auto& lane) { return lane.first && platform::IsDriveSilent(*lane.first); };
+    std::unique_lock lock(lanesLock);
+    const bool isShort = platform::IsStopRequested() || std::ranges::any_of(lanes, isSilent);
+    lock.unlock();
+    const double patience = isShort ? ShortPatienceSeconds : FlushPatienceSeconds;
+    std::size_t count = 0;
+    double lastChange = 0;
+    while (const std::size_t now = pending.CountWrites()) {
+        if (std::exchange(count, now) != now)
+            lastChange = GetPerformanceSeconds();
+        else if (GetPerformanceSeconds() - lastChange > patience)
+            return;
+        SleepMilliseconds(PollMilliseconds);
+    }
+}
 
 /// Replaceable requests never pile up, and the message about a loss is one of them.
 bool SaveManager::State::Admit(const SaveInfo& request)
@@ -91,130 +331,76 @@ bool SaveManager::State::Admit(const SaveInfo& request)
     }
     return false;
 }
-
-/// Under the queue lock. Senders wait only for the splice, not for the merging.
-void SaveManager::State::TakeIn()
-{
-    SaveQueue taken;
-    {
-        const std::scoped_lock lock(incomingLock);
-        taken.splice(taken.end(), incoming);
-    }
-    if (!Guarded("SaveThread error CS2", [&] { worker.TakeIn(taken); })) {
-        const std::scoped_lock lock(incomingLock);
-        incoming.splice(incoming.begin(), taken);
-    }
-}
-
-/// Under the queue lock.
-bool SaveManager::State::RunPass(const std::atomic<int>& othersWaiting)
-{
-    worker.RunPass(othersWaiting);
-    TakeIn();
-    return pending.Count() > 0 || worker.HasUntendedProjects();
-}
-
-void SaveManager::State::Loop(SaveManager& manager, const std::stop_token& stop)
-{
-    platform::SetThreadName("SaveThread");
-    platform::SetThreadPriority(platform::ThreadPriority::BelowNormal);
-    WriteTrace(QString::number(platform::ThreadId()), "SaveThreadID", TraceFlag::Always);
-    const auto hasRequests = [this] { return pending.Count() > 0; };
-    while (!stop.stop_requested()) {
-        // The pause lets requests gather, so that many scans make one write.
-        if (manager.RunPass())
-            PauseUnlessStopped(stop, pending.Count() >= BusyFromRequests ? BusyPause : Pause);
-        else
-            rest.Wait(stop, LongestRest, hasRequests);
-    }
-}
-
-void SaveManager::State::AwaitProgress() const
-{
-    const bool isShort = platform::IsStopRequested() || worker.HasMetSilence();
-    const double patience = isShort ? ShortPatienceSeconds : FlushPatienceSeconds;
-    std::size_t count = 0;
-    double lastChange = 0;
-    while (const std::size_t now = pending.CountWrites()) {
-        if (std::exchange(count, now) != now)
-            lastChange = GetPerformanceSeconds();
-        else if (GetPerformanceSeconds() - lastChange > patience)
-            return;
-        SleepMilliseconds(PollMilliseconds);
-    }
-}
-
 SaveManager::SaveManager() : m_state(std::make_unique<State>()) {}
 
 SaveManager::~SaveManager()
 {
-    m_state->thread = {};
+    for (SaveLane* lane : m_state->Lanes())
+        lane->RequestStop();
+    for (SaveLane* lane : m_state->Lanes())
+        lane->AwaitEnd();
 }
 
 void SaveManager::Start()
 {
+    const std::vector<SaveLane*> lanes = m_state->Lanes();
     if (m_state->running.exchange(true))
         return;
-    m_state->worker.Syncer().Start();
-    m_state->thread = std::jthread([this](const std::stop_token& stop) {
-        m_state->alternative.ResumeAuditFallback();
-        m_state->Loop(*this, stop);
-    });
+    m_state->syncer.Start();
+    for (SaveLane* lane : lanes)
+        lane->Start();
 }
 
 bool SaveManager::FlushAndStop()
 {
     if (m_state->running) {
         m_state->AwaitProgress();
-        m_state->thread = {};
         m_state->running = false;
+        for (SaveLane* lane : m_state->Lanes())
+            lane->RequestStop();
     }
-    const std::scoped_lock lock(*this);
-    m_state->worker.SetShuttingDown(true);
-    const bool written = Drain();
-    m_state->worker.SetShuttingDown(false);
-    m_state->worker.Syncer().Stop();
+    // Each takes as long as its drive.
+    std::vector<std::future<bool>> ends;
+    for (SaveLane* lane : m_state->Lanes()) {
+        ends.push_back(std::async([lane] {
+            lane->AwaitEnd();
+            return lane->Finish();
+        }));
+    }
+    bool written = true;
+    for (std::future<bool>& end : ends)
+        written &= end.get();
+    // The messages that their failures have caused.
+    written &= m_state->LaneOf(QString()).Finish();
+    m_state->syncer.Stop();
     return written;
 }
 
 bool SaveManager::RunPass()
 {
-    const std::scoped_lock lock(*this);
-    return m_state->RunPass(m_state->waiting);
+    bool leavesWork = false;
+    for (SaveLane* lane : m_state->Lanes()) {
+        const std::scoped_lock lock(*lane);
+        leavesWork |= lane->RunPass();
+    }
+    return leavesWork;
 }
 
 bool SaveManager::Drain()
 {
-    const std::scoped_lock lock(*this);
-    const std::atomic<int> nobody = 0; // Whoever waits does so for the end of this.
-    const SaveWorker& worker = m_state->worker;
-    const std::uint64_t lostBefore = worker.LostCount();
-    m_state->TakeIn();
-    for (std::size_t passes = PendingCount() + ExtraDrainPasses; passes > 0; --passes) {
-        const std::uint64_t progress = worker.Progress();
-        m_state->RunPass(nobody);
-        if (PendingCount() == 0 || worker.Progress() == progress)
-            break;
-    }
-    return PendingCount() == 0 && worker.LostCount() == lostBefore;
+    bool written = true;
+    for (SaveLane* lane : m_state->Lanes())
+        written &= lane->Drain();
+    return written;
 }
 
 void SaveManager::SaveData(SaveInfo request)
 {
     const QString path = request.path;
     try {
-        if (!m_state->Admit(request))
-            return;
-        SaveQueue one;
-        const QueuedSave& queued = one.emplace_back(std::move(request), m_state->pending);
-        std::unique_lock lock(m_state->incomingLock);
-        // While a write hangs nothing is taken in, so these are replaced here already.
-        if (queued.flags.Has(SaveFlag::Replaceable))
-            TakeInRequest(m_state->incoming, one);
-        else
-            m_state->incoming.splice(m_state->incoming.end(), one);
-        lock.unlock();
-        m_state->rest.End();
+        if (m_state->Admit(request))
+            m_state->LaneOf(request.project ? HomeOf(path, *request.project) : path)
+                .Add(std::move(request), m_state->pending);
     } catch (...) {
         WriteLogLine(Format("SaveManager::SaveData %s", path));
     }
@@ -254,8 +440,13 @@ bool SaveManager::WaitForProjectSaved(const CProject& project, double seconds)
         Drain();
         return isSaved();
     }
-    for (const double start = GetPerformanceSeconds(); !isSaved(); SleepMilliseconds(PollMilliseconds)) {
-        if (GetPerformanceSeconds() - start > seconds || IsHopelessAtEnd(project))
+    const SaveLane& lane = m_state->LaneOf(project);
+    for (double start = GetPerformanceSeconds(); !isSaved(); SleepMilliseconds(PollMilliseconds)) {
+        // A drive that answers is waited for, however slow it is.
+        const bool isAwaited = seconds > 0 && (lane.IsAtSlowWork() || IsDriveSilent(project.files.path));
+        if (isAwaited)
+            start = GetPerformanceSeconds();
+        if (GetPerformanceSeconds() - start > seconds || (isAwaited && IsDriveLost(project.files.path)))
             return false;
     }
     return true;
@@ -263,10 +454,11 @@ bool SaveManager::WaitForProjectSaved(const CProject& project, double seconds)
 
 bool SaveManager::ResolveFailedSaves(CProject& project)
 {
-    std::unique_lock lock(*this);
+    SaveLane& lane = m_state->LaneOf(project);
+    std::unique_lock lock(lane);
     const bool wasAway = project.saving.inAlternativeFolder;
-    m_state->TakeIn();
-    const bool failing = m_state->worker.ResolveFailedSaves(project);
+    lane.TakeIn();
+    const bool failing = lane.Worker().ResolveFailedSaves(project);
     const bool moved = project.saving.inAlternativeFolder && !wasAway;
     lock.unlock();
     // No later write renews the list of a project that stops. The scan takes `DataFileLock`, which comes before this
@@ -278,47 +470,40 @@ bool SaveManager::ResolveFailedSaves(CProject& project)
 
 std::int64_t SaveManager::WrittenLength(const QString& dataFile)
 {
-    const std::scoped_lock lock(*this);
-    return m_state->worker.WrittenLength(dataFile);
+    return m_state->lengths.Of(dataFile);
 }
 
 void SaveManager::NoteLength(const QString& dataFile)
 {
-    const std::scoped_lock lock(*this);
-    m_state->worker.NoteLength(dataFile);
+    m_state->lengths.Renew(dataFile);
 }
 
 void SaveManager::DeleteReplacedFile(const QString& path)
 {
-    const std::scoped_lock lock(*this);
-    m_state->TakeIn();
-    m_state->worker.DeleteReplaced(path, true);
+    SaveLane& lane = m_state->LaneOf(path);
+    const std::scoped_lock lock(lane);
+    lane.TakeIn();
+    lane.Worker().DeleteReplaced(path, true);
 }
 
 void SaveManager::GiveUpSecondCopy(const CProject& project)
 {
-    const std::scoped_lock lock(*this);
-    m_state->TakeIn();
-    m_state->worker.GiveUpSecondCopy(project);
+    SaveLane& lane = m_state->LaneOf(GetAdditionalSaveName(project));
+    const std::scoped_lock lock(lane);
+    lane.TakeIn();
+    lane.Worker().GiveUpSecondCopy(project);
 }
 
 void SaveManager::lock()
 {
-    if (m_state->queueLock.try_lock())
-        return;
-    ++m_state->waiting;
-    const auto endWait = qScopeGuard([this] { --m_state->waiting; });
-    if (const PaintedWaits waits; platform::HasWaitTurn()) {
-        for (; !m_state->queueLock.try_lock(); std::this_thread::sleep_for(WaitPause))
-            platform::TakeWaitTurn();
-    } else {
-        m_state->queueLock.lock();
-    }
+    heldLanes.push_back(ownLane ? std::vector{ownLane} : m_state->Lanes());
+    std::ranges::for_each(heldLanes.back(), &SaveLane::lock);
 }
 
 void SaveManager::unlock()
 {
-    m_state->queueLock.unlock();
+    std::ranges::for_each(heldLanes.back(), &SaveLane::unlock);
+    heldLanes.pop_back();
 }
 
 bool SaveManager::IsAuditFallback() const
@@ -355,4 +540,29 @@ SaveManager& TheSaveManager()
 {
     static SaveManager manager;
     return manager;
+}
+
+SaveHold::SaveHold(const CProject& project)
+{
+    SaveManager::State& state = *TheSaveManager().m_state;
+    const std::array lanes = {&state.LaneOf(project), &state.LaneOf(GetAdditionalSaveName(project)),
+                              &state.LaneOf(GetExportFileName(project))};
+    m_lanes = ownLane ? std::vector{ownLane} : state.Lanes();
+    std::erase_if(m_lanes, [&](SaveLane* lane) { return !ownLane && std::ranges::count(lanes, lane) == 0; });
+    std::ranges::for_each(m_lanes, &SaveLane::lock);
+}
+
+SaveHold::SaveHold(const QString& file) : m_lanes{ownLane ? ownLane : &TheSaveManager().m_state->LaneOf(file)}
+{
+    std::ranges::for_each(m_lanes, &SaveLane::lock);
+}
+
+SaveHold::~SaveHold()
+{
+    std::ranges::for_each(m_lanes, &SaveLane::unlock);
+}
+
+void SaveHold::Drain()
+{
+    std::ranges::for_each(m_lanes, &SaveLane::Drain);
 }

@@ -4,6 +4,9 @@
 
 #include <cstddef>
 #include <memory>
+#include <vector>
+
+class SaveLane;
 
 /// Writes files on behalf of threads that must not wait for the disk: in order, with retries, and in the alternative
 /// saving directory while their own place fails. Troubles go to the message log. Any thread.
@@ -15,12 +18,13 @@ public:
     SaveManager();
     ~SaveManager();
 
-    /// Starts the save thread.
+    /// Starts the save threads. There is one for each drive that may hang, and one for all local disks.
     void Start();
     /// Waits while the queue shrinks, ends the thread and gives what is left a last attempt, in the alternative saving
     /// directory if need be. Returns whether all is written. Call it again for requests that were made after it.
     bool FlushAndStop();
-    /// One pass of the save thread. A pass writes what the pass before it has taken in. Returns whether it leaves work.
+    /// One pass of each save thread. A pass writes what the pass before it has taken in. Returns whether it leaves
+    /// work.
     bool RunPass();
     /// Runs passes on the calling thread until the queue is empty or stands still. Returns whether all is written.
     /// For tools and tests, which have no save thread.
@@ -39,7 +43,8 @@ public:
     bool TakeDataLoss(const CProject& project);
     /// Whether a file or second copy lacks values since the last call, so that the next block must have them all.
     bool TakeMissingValues(const CProject& project);
-    /// Whether the project's data were written within the time. Without a save thread it writes them itself.
+    /// Whether the project's data were written within the time, or as long as a slow drive takes for it. One that is
+    /// silent is not waited for. Without a save thread it writes them itself.
     bool WaitForProjectSaved(const CProject& project, double seconds);
     /// For a project that stops: failing data writes move to the alternative saving directory or, without one, get one
     /// last attempt. Returns whether there were any.
@@ -57,8 +62,8 @@ public:
     /// come behind other blocks, or before them. It is dropped, and the user told.
     void GiveUpSecondCopy(const CProject& project);
 
-    /// Holds the save thread between two writes: `std::scoped_lock lock(TheSaveManager());`. Recursive. The windows
-    /// stay painted while their thread waits for it. A project's data-file maintenance flag is set under this lock.
+    /// Holds all save threads between two writes: `std::scoped_lock lock(TheSaveManager());`. Recursive. The windows
+    /// stay painted while their thread waits for it.
     void lock();
     void unlock();
 
@@ -75,8 +80,26 @@ public:
     void SetMemoryLimit(std::size_t bytes);
 
 private:
+    friend class SaveHold;
     struct State;
     std::unique_ptr<State> m_state;
 };
 
 SaveManager& TheSaveManager();
+
+/// The same hold on only those save threads that write the project's files, or that file: nobody waits for the drive of
+/// another.
+class SaveHold {
+public:
+    explicit SaveHold(const CProject& project);
+    explicit SaveHold(const QString& file);
+    SaveHold(const SaveHold&) = delete;
+    SaveHold& operator=(const SaveHold&) = delete;
+    ~SaveHold();
+
+    /// Writes what waits there.
+    void Drain();
+
+private:
+    std::vector<SaveLane*> m_lanes;
+};

@@ -23,7 +23,8 @@ struct QueuedSave : SaveInfo {
     std::optional<PendingWrite> tornWrite; ///< An attempt whose remains could not be cut off at once.
     std::uint32_t errorCount = 0;
     double lastErrorTime = 0; ///< In performance seconds.
-    bool giveUp = false;      ///< Dropped at its next failure.
+    bool hasMetSilence = false;
+    bool giveUp = false; ///< Dropped at its next failure.
     bool diskFullReported = false;
 
     PendingSaves::Ticket ticket;

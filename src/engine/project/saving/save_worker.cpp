@@ -10,6 +10,7 @@
 #include "common/log/step_trace.h"
 #include "common/system/main_tick_rest.h"
 #include "common/time/clock.h"
+#include "engine/audit/audit_trail.h"
 #include "engine/hooks/batch_files.h"
 #include "engine/project/file/file_names.h"
 #include "engine/project/file/follow_up_files.h"
@@ -22,6 +23,7 @@
 #include "engine/project/saving/project_upkeep.h"
 #include "engine/project/thermal/image_file_names.h"
 #include "engine/settings/messages/messages.h"
+#include "platform/drive_calls.h"
 
 #include <algorithm>
 #include <cmath>
@@ -87,6 +89,11 @@ private:
     std::set<QString> m_missingFolders; ///< Asking a drive that is away may take long.
 };
 
+QString AuditFile()
+{
+    return JoinPath(TheAuditTrail().Folder(), "audit");
+}
+
 std::shared_ptr<CProject> FindProject(const QUuid& guid)
 {
     const auto projects = OpenProjects();
@@ -145,7 +152,7 @@ bool IsHomeCheckDue(const CProject& project)
 
 void SaveWorker::RunPass(const std::atomic<int>& waiting)
 {
-    RunStep(PassStep::AuditTest, [this] { m_alternative.RestoreAuditTrail(); });
+    RunStep(PassStep::AuditTest, [this] { RestoreAuditTrail(); });
     RunStep(PassStep::ClosedProjects, [this] { DropRequestsOfClosedProjects(); });
     RunStep(PassStep::Requests, [&] { WriteRequests(waiting); });
     RunStep(PassStep::Indexes, [this] { m_writer.RebuildIndexes(); });
@@ -153,14 +160,22 @@ void SaveWorker::RunPass(const std::atomic<int>& waiting)
     RunStep(PassStep::Projects, [this] { CompleteLateCopies(); });
     if (const double now = GetPerformanceSeconds(); !m_lastIdleCheck || now - *m_lastIdleCheck >= IdleCheckSeconds) {
         m_lastIdleCheck = now;
-        RunStep(PassStep::Recovery, [] { Connected<BatchFiles>().RecoverBatchFile(); });
+        if (m_serves({}))
+            RunStep(PassStep::Recovery, [] { Connected<BatchFiles>().RecoverBatchFile(); });
         RunStep(PassStep::Recovery, [this] { ReturnIdleProjects(); });
     }
 }
 
-bool SaveWorker::HasMetSilence() const
+void SaveWorker::Resume()
 {
-    return GetPerformanceSeconds() - m_lastSilence < 3 * RetrySeconds;
+    if (m_serves(AuditFile()))
+        m_alternative.ResumeAuditFallback();
+}
+
+void SaveWorker::RestoreAuditTrail()
+{
+    if (m_alternative.IsAuditFallback() && m_serves(AuditFile()))
+        m_alternative.RestoreAuditTrail();
 }
 
 void SaveWorker::TakeIn(SaveQueue& incoming)
@@ -225,8 +240,11 @@ bool SaveWorker::IsDue(const QueuedSave& request, const CProject* project) const
 {
     if (request.project && (!project || project->saving.underMaintenance))
         return false;
+    // To look at a silent drive again costs nothing, and who copies or changes the data of a stopped project waits only
+    // for a moment.
+    const double pause = request.hasMetSilence && request.IsProjectData() ? SilentRetrySeconds : RetrySeconds;
     return request.errorCount == 0 || request.giveUp || m_shuttingDown || (project && project->saving.retryAtOnce) ||
-           GetPerformanceSeconds() - request.lastErrorTime > RetrySeconds;
+           GetPerformanceSeconds() - request.lastErrorTime > pause;
 }
 
 SaveWorker::Outcome SaveWorker::Attempt(QueuedSave& request, CProject* project)
@@ -239,19 +257,9 @@ SaveWorker::Outcome SaveWorker::Attempt(QueuedSave& request, CProject* project)
     }
     if (project)
         FollowProject(request, *project);
-    // Nobody else waits for a drive that may only have to wake up.
-    const DriveAnswer answer = AskDriveOf(m_alternative.TargetOf(request));
-    if (answer != DriveAnswer::Prompt)
-        m_lastSilence = GetPerformanceSeconds();
-    if (answer == DriveAnswer::Late && !m_shuttingDown)
-        return Outcome::Kept;
-    if (answer != DriveAnswer::Prompt) {
-        const Outcome outcome = HandleFailure(request, project, WriteResult::Failed);
-        // To ask again costs nothing, and who copies or changes the data of a stopped project waits only for a moment.
-        if (outcome == Outcome::Kept && request.IsProjectData())
-            request.lastErrorTime -= RetrySeconds - SilentRetrySeconds;
-        return outcome;
-    }
+    const platform::DriveWork work;
+    if (IsDriveSilent(m_alternative.TargetOf(request)))
+        return HandleFailure(request, project, WriteResult::Silent);
     if (request.kind == SaveKind::SecondCopy) {
         DeleteReplaced(request.path, false);
         MakeWayForCopy(request.path, request.copyOf);
@@ -266,7 +274,7 @@ SaveWorker::Outcome SaveWorker::Attempt(QueuedSave& request, CProject* project)
     if (isDataAtHome)
         project->saving.pendingWrite = request.tornWrite;
     if (result != WriteResult::Written)
-        return HandleFailure(request, project, result);
+        return HandleFailure(request, project, work.HasMetSilence() ? WriteResult::Silent : result);
     if (m_writer.HasBegunAnew())
         m_pending.NoteMissingValues(project ? request.projectGuid : request.copyOf);
     // Whatever happens now, the data must not be written again.
@@ -276,8 +284,7 @@ SaveWorker::Outcome SaveWorker::Attempt(QueuedSave& request, CProject* project)
 
 SaveWorker::Outcome SaveWorker::Delete(QueuedSave& request)
 {
-    const DriveAnswer answer = m_shuttingDown ? DriveAnswer::Prompt : AskDriveOf(request.path);
-    if (answer == DriveAnswer::Late || (answer == DriveAnswer::None && !request.flags.Has(SaveFlag::Rewrite)))
+    if (!m_shuttingDown && !request.flags.Has(SaveFlag::Rewrite) && IsDriveSilent(request.path))
         return Outcome::Kept;
     const bool isFirstAttempt = request.errorCount++ == 0;
     if (const QString target = m_alternative.TargetOf(request); isFirstAttempt && target != request.path)
@@ -286,7 +293,7 @@ SaveWorker::Outcome SaveWorker::Delete(QueuedSave& request)
     const bool isAway = request.flags.Has(SaveFlag::Rewrite) && IsAway(GetFileDirectory(request.path));
     if (isAway && isFirstAttempt && IsOwnDataFile(request)) {
         request.awaySince = GetLocalTimeSeconds();
-        request.lastSize = m_writer.WrittenLength(request.path);
+        request.lastSize = m_lengths.Of(request.path);
     }
     const std::optional<TimeValue> lastScan = request.lastScan ? request.lastScan : request.awaySince;
     const auto project = lastScan ? FindProject(request.copyOf) : nullptr;
@@ -382,7 +389,7 @@ void SaveWorker::CompleteLateCopies()
     m_lastCompletion = now;
     std::erase_if(m_copiesToComplete, [](const auto& begun) {
         const auto project = FindProject(begun.second);
-        return !project || (IsAnswering(begun.first) && CompleteEarlierSecondCopy(*project, begun.first));
+        return !project || (!IsDriveSilent(begun.first) && CompleteEarlierSecondCopy(*project, begun.first));
     });
 }
 
@@ -406,7 +413,7 @@ void SaveWorker::NoteSuccess(const QueuedSave& request, CProject* project)
         if (request.kind == SaveKind::SecondCopy && GetFileSize64(request.path) == request.data.size())
             CompleteBegunCopy(request.path, request.copyOf);
         const auto isReady = [this](const QString& homePath) {
-            if (!IsAnswering(homePath) || HasLostDrive(GetFileDirectory(homePath)))
+            if (!m_serves(homePath) || IsDriveSilent(homePath) || HasLostDrive(GetFileDirectory(homePath)))
                 return false;
             DeleteReplaced(homePath, false);
             MakeWayForCopy(homePath);
@@ -458,8 +465,9 @@ void SaveWorker::TendWrittenProjects()
 void SaveWorker::ReturnIdleProjects()
 {
     for (const auto& project : ProjectDocuments()) {
-        if (project->saving.inAlternativeFolder && !AwaitsDeletionAtHome(*project) &&
-            !project->saving.underMaintenance && !project->run.state.Has(RunState::Paused) &&
+        if (project->saving.inAlternativeFolder && m_serves(project->settings.home.path) &&
+            !AwaitsDeletionAtHome(*project) && !project->saving.underMaintenance &&
+            !project->run.state.Has(RunState::Paused) &&
             std::ranges::count(m_queue, project.get(), &QueuedSave::project) == 0)
             ReturnProjectHome(*project);
     }

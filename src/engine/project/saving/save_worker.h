@@ -7,16 +7,31 @@
 #include <QSet>
 
 #include <atomic>
+#include <functional>
 #include <map>
 
-/// The save thread's work on the queue: order, retries, and what follows a success or a failure. Under the save
-/// manager's lock.
+/// A save thread's work on its queue: order, retries, and what follows a success or a failure. Under its lock.
 class SaveWorker {
 public:
-    SaveWorker(PendingSaves& pending, AlternativeSaving& alternative) : m_pending(pending), m_alternative(alternative)
+    /// What all save threads share.
+    struct Surroundings {
+        PendingSaves& pending;
+        AlternativeSaving& alternative;
+        ReplacedFiles& replaced;
+        WrittenLengths& lengths;
+        FileSyncer& syncer;
+        std::function<bool(const QString& path)> serves; ///< whether the file is this worker's
+    };
+
+    explicit SaveWorker(Surroundings surroundings)
+        : m_pending(surroundings.pending), m_alternative(surroundings.alternative), m_replaced(surroundings.replaced),
+          m_lengths(surroundings.lengths), m_serves(std::move(surroundings.serves)),
+          m_writer(surroundings.lengths, surroundings.syncer)
     {
     }
 
+    /// Before the first pass of the program.
+    void Resume();
     /// Once it has written one, it leaves the others to the next pass while somebody waits for that lock.
     void RunPass(const std::atomic<int>& waiting);
     /// Empties `incoming` into the queue.
@@ -27,19 +42,13 @@ public:
     /// unless they are brought there afterwards.
     void DeleteReplaced(const QString& path, bool withImages);
 
-    std::int64_t WrittenLength(const QString& dataFile) const { return m_writer.WrittenLength(dataFile); }
-    void NoteLength(const QString& dataFile) { m_writer.NoteLength(dataFile); }
-
-    FileSyncer& Syncer() { return m_writer.Syncer(); }
-
     /// While the program ends, a failed request is neither kept waiting nor given more attempts.
     void SetShuttingDown(bool on) { m_shuttingDown = on; }
+    std::size_t RequestCount() const { return m_queue.size(); }
     /// Rises whenever a request enters or leaves the queue, or gets a new target.
     std::uint64_t Progress() const { return m_progress; }
     /// The requests that were dropped unwritten.
     std::uint64_t LostCount() const { return m_lostCount; }
-    /// Whether a request has lately met a drive that does not answer. Any thread.
-    bool HasMetSilence() const;
     /// Their data are written, but their files were in use, so that the next pass looks after them.
     bool HasUntendedProjects() const { return !m_writtenProjects.empty(); }
 
@@ -62,6 +71,7 @@ private:
         double time = 0;  ///< on the steady clock
     };
 
+    void RestoreAuditTrail();
     void DropRequestsOfClosedProjects();
     void WriteRequests(const std::atomic<int>& waiting);
     bool IsDue(const QueuedSave& request, const CProject* project) const;
@@ -92,9 +102,11 @@ private:
 
     PendingSaves& m_pending;
     AlternativeSaving& m_alternative;
+    ReplacedFiles& m_replaced;
+    WrittenLengths& m_lengths;
+    std::function<bool(const QString& path)> m_serves;
     SaveQueue m_queue;
     RequestWriter m_writer;
-    ReplacedFiles m_replaced;
     std::map<const CProject*, WrittenProject> m_writtenProjects;
     QSet<QString> m_failedPaths; ///< Reported, and not written since; case-folded.
     QString m_givenUpPath;       ///< the last
@@ -106,5 +118,4 @@ private:
     std::optional<double> m_lastIdleCheck;       ///< on the steady clock
     std::uint64_t m_progress = 0;
     std::uint64_t m_lostCount = 0;
-    std::atomic<double> m_lastSilence = -1e9; ///< on the steady clock
 };

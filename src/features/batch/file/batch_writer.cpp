@@ -346,7 +346,7 @@ bool AddBatchData(BatchMembers& members, const CProject& project, const QString&
     if (format.changedValues)
         GetDataFileTimes(project, dataFile); // mends an index that does not cover the data
     // The two sizes must belong together, also for a file that is still being recorded.
-    const std::scoped_lock lock(DataAppendLock());
+    const std::scoped_lock lock(DataAppendLock(dataFile));
     return members.AddFile(batch_member::Data, dataFile) &&
            (!format.changedValues || !withIndex ||
             members.AddFile(batch_member::Index, MakeDeviceDataFileName(dataFile), format.IndexEntryLength()));

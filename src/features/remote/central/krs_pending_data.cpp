@@ -37,7 +37,7 @@ void SendSpoolFiles(const QString& folder, const KrsSenders& send)
     SendTakenSpoolFiles(folder, send);
     const std::vector<FoundFile> files = ListFiles(folder, SpoolPattern, false);
     for (const FoundFile& file : files) {
-        const std::scoped_lock betweenWrites(TheSaveManager());
+        const SaveHold betweenWrites(file.path);
         RenameFile(file.path, file.path + TakenEnding);
     }
     if (!files.empty())

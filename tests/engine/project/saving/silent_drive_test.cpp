@@ -12,6 +12,7 @@
 #include <csignal>
 #include <map>
 #include <mutex>
+#include <thread>
 
 #include <sys/syscall.h>
 #include <unistd.h>
@@ -57,8 +58,11 @@ public:
         const std::scoped_lock lock(m_lock);
         return m_wasMissed;
     }
+    /// Before each answer.
+    void TakeTime(std::chrono::milliseconds delay) { m_delay = delay; }
     void Answer()
     {
+        std::this_thread::sleep_for(m_delay.load());
         std::unique_lock lock(m_lock);
         m_wasMissed |= m_callsLeft == 0;
         m_goesOn.wait(lock, [this] { return m_callsLeft > 0; });
@@ -72,14 +76,15 @@ private:
     std::condition_variable m_goesOn;
     int m_callsLeft = Endless;
     bool m_wasMissed = false;
+    std::atomic<std::chrono::milliseconds> m_delay{};
 };
 
 class SilentDrive : public SavingFixture {
 protected:
-    void Mount(std::chrono::milliseconds longestCall)
+    void Mount(std::chrono::milliseconds longestSilence)
     {
         platform::StandInForDrive(
-            TestPath("home"), [server = server] { server->Answer(); }, longestCall);
+            TestPath("home"), [server = server] { server->Answer(); }, longestSilence);
     }
     void SaveCopy(const QByteArray& blocks)
     {
@@ -139,6 +144,21 @@ TEST_F(SilentDrive, HoldsUpNobodyElseIsReportedAndGetsEverythingOnce)
     EXPECT_FALSE(end.hasExpired());
     EXPECT_EQ(Content("alt/Other.dat"), "1\n2\n3\n");
     server->GoOn();
+}
+
+TEST_F(SilentDrive, ASlowOneGetsEverythingAndHoldsUpNobodyElse)
+{
+    Mount(2s);
+    server->TakeTime(250ms);
+    saver.Start();
+    SaveScans("1111");
+    Save("alt/Other.dat", "2222");
+    EXPECT_TRUE(Await(60s, [] { return Content("alt/Other.dat") == "2222"; }));
+    EXPECT_EQ(Content("home/Oven.dat"), "");
+    SaveScans("3333");
+    EXPECT_TRUE(saver.FlushAndStop());
+    EXPECT_EQ(Content("home/Oven.dat"), "11113333");
+    EXPECT_THAT(LoggedMessageKinds(), testing::IsEmpty());
 }
 
 TEST_F(SilentDrive, ItsProjectsScansWaitForItWhenTheyHaveNoOtherPlace)
@@ -259,7 +279,6 @@ TEST_F(SilentDrive, AFileWhoseReturnHangsIsNeitherLostNorDoubled)
         }));
         EXPECT_THAT(LoggedMessageKinds(), testing::Not(testing::Contains(MessageKind::WritingSuccessful)));
         server->GoOn();
-        QThread::msleep(50); // Until then the drive is not trusted.
         server->StopAfter(call);
         save();
         wasMissed = server->WasMissed();

@@ -100,7 +100,7 @@ bool Remove(CProject& project, const QString& dataFile, BlockSpans blocks, bool 
     reader.Close();
 
     // The index goes first: a missing one is rebuilt after a crash, whereas the old one would be believed.
-    const std::scoped_lock lock(DataAppendLock());
+    const std::scoped_lock lock(DataAppendLock(dataFile));
     const QString index = MakeDeviceDataFileName(dataFile);
     if (format.changedValues && RemoveFile(index) != FILE_OK)
         return false;

@@ -15,6 +15,7 @@
 #include "platform/atomic_file.h"
 
 #include <algorithm>
+#include <map>
 
 namespace {
 
@@ -103,7 +104,7 @@ void EnsureIndex(const CProject& project, const BlockFormat& format, const QStri
     if (ExamineIndex(format, dataFile) == IndexState::Good)
         return;
     // It may only be in the middle of an append.
-    const std::scoped_lock lock(DataAppendLock());
+    const std::scoped_lock lock(DataAppendLock(dataFile));
     const IndexState state = ExamineIndex(format, dataFile);
     if (state == IndexState::Corrupt)
         WriteTrace(MakeDeviceDataFileName(dataFile), "Index file corrupt, creating new one");
@@ -122,7 +123,7 @@ public:
         m_file.Open(format.changedValues ? IndexFileFor(format, dataFile) : dataFile);
         MeasureFile();
         if (!IsEmpty() && !FillEvenly()) {
-            const std::scoped_lock lock(DataAppendLock());
+            const std::scoped_lock lock(DataAppendLock(dataFile));
             MeasureFile();
         }
     }
@@ -178,10 +179,12 @@ QString MakeDeviceDataFileName(const QString& dataFile)
     return ReplaceFileExtension(dataFile, isZeroMeasurement ? ".ZMI" : ".IDX");
 }
 
-std::recursive_mutex& DataAppendLock()
+std::recursive_mutex& DataAppendLock(const QString& dataFile)
 {
-    static std::recursive_mutex lock;
-    return lock;
+    static std::mutex locksLock;
+    static std::map<QString, std::recursive_mutex> locks;
+    const std::scoped_lock lock(locksLock);
+    return locks[GetFileDirectory(dataFile).toCaseFolded()];
 }
 
 QString IndexFileFor(const BlockFormat& format, const QString& dataFile)
@@ -191,7 +194,7 @@ QString IndexFileFor(const BlockFormat& format, const QString& dataFile)
 
 bool GetDataFileInfo(const CProject& project, const QString& dataFile, std::int64_t baseOffset)
 {
-    const std::scoped_lock lock(DataAppendLock());
+    const std::scoped_lock lock(DataAppendLock(dataFile));
     const QString indexFile = MakeDeviceDataFileName(dataFile);
     if (GetFileSize64(dataFile) == 0) {
         RemoveFile(indexFile);

@@ -18,7 +18,7 @@ QString MakeDeviceDataFileName(const QString& dataFile);
 
 /// Held while blocks and their index entries are appended, and while an index is rebuilt. Wait for no other lock
 /// under it.
-std::recursive_mutex& DataAppendLock();
+std::recursive_mutex& DataAppendLock(const QString& dataFile);
 
 /// Writes the separate index file anew, adding `baseOffset` to every position; a failure leaves the old one. An empty
 /// data file loses its index and gives false.

@@ -123,7 +123,7 @@ bool HasTornEnd(const CProject& project, const QString& dataFile)
 
 bool SmartRepair(const CProject& project, const QString& dataFile)
 {
-    const std::scoped_lock lock(DataAppendLock());
+    const std::scoped_lock lock(DataAppendLock(dataFile));
     FileWindow file;
     if (!file.Open(dataFile))
         return false;
