@@ -10,6 +10,7 @@
 
 #include <functional>
 #include <mutex>
+#include <string>
 #include <thread>
 #include <vector>
 
@@ -89,8 +90,38 @@ public:
         return With([&](modbus_mapping_t& objects) { return objects.tab_bits[address] != 0; });
     }
 
+    /// Every write since the last call, by the address from 0: "C4=1" for a coil, "R0=44" for a register.
+    std::vector<std::string> TakeWrites()
+    {
+        const std::scoped_lock lock(m_lock);
+        return std::exchange(m_writes, {});
+    }
+
 private:
     static constexpr std::chrono::milliseconds Glance{1};
+
+    void LogWrites(const std::uint8_t* request)
+    {
+        enum : std::uint8_t {
+            Coil = 5,
+            Register = 6,
+            Coils = 15,
+            Registers = 16
+        };
+        const auto word = [request](int offset) { return request[offset] << 8 | request[offset + 1]; };
+        const int address = word(1);
+        const auto log = [&](char kind, int number, int value) {
+            m_writes.push_back(kind + std::to_string(address + number) + '=' + std::to_string(value));
+        };
+        if (request[0] == Coil || request[0] == Register)
+            log(request[0] == Coil ? 'C' : 'R', 0, request[0] == Coil ? word(3) != 0 : word(3));
+        for (int number = 0; (request[0] == Coils || request[0] == Registers) && number < word(3); ++number) {
+            if (request[0] == Coils)
+                log('C', number, request[6 + number / 8] >> number % 8 & 1);
+            else
+                log('R', number, word(6 + 2 * number));
+        }
+    }
 
     bool Answer(int descriptor)
     {
@@ -98,6 +129,8 @@ private:
         modbus_set_socket(m_context, descriptor);
         const int length = modbus_receive(m_context, request);
         const std::scoped_lock lock(m_lock);
+        if (length > 0)
+            LogWrites(request + modbus_get_header_length(m_context));
         const bool answered = length == 0 || (length > 0 && modbus_reply(m_context, request, length, m_objects) >= 0);
         if (length > 0 && m_afterReply)
             m_afterReply(*m_objects);
@@ -124,5 +157,6 @@ private:
     const int m_port = FreePort();
     std::mutex m_lock;
     std::function<void(modbus_mapping_t&)> m_afterReply;
+    std::vector<std::string> m_writes;
     std::jthread m_thread;
 };

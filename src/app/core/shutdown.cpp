@@ -113,8 +113,11 @@ QString SwitchOutputsOff()
     ClearRequestedDigitalOutputs();
     SetDigitalOutputs();
     const double deadline = GetPerformanceSeconds() + LongestOutputWaitSeconds;
-    SwitchOffOutputsLeftOn(
-        [deadline](const DeviceInterfaceData& device) { return GetPerformanceSeconds() + device.timeout <= deadline; });
+    const auto isInTime = [deadline](const DeviceInterfaceData& device) {
+        return GetPerformanceSeconds() + device.timeout <= deadline;
+    };
+    RenewUnconfirmedOutputs(isInTime);
+    RenewAnalogResets(isInTime);
     ResetUnusedAnalogOutputs();
     std::set<int> devices;
     for (const AnalogOutputInfo& output : AnalogOutputList()) {

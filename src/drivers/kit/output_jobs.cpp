@@ -30,14 +30,22 @@ bool IsFull(const DeviceInterfaceData& device)
     return std::ssize(device.digitalOutputs) >= MaxOutputJobs;
 }
 
-/// The first job may be under way.
-bool JoinWaitingJob(std::deque<DeviceOutputInfo>& jobs, const DigitalOutputGroup& change)
+/// The jobs of a suspended device wait until it is resumed.
+bool IsSuspended(const DeviceInterfaceData& device)
 {
-    const auto waiting = std::find_if(jobs.rbegin(), jobs.rend() - 1, [&change](const DeviceOutputInfo& job) {
+    return device.measurementHold == OutputState::Waiting && device.suspendAtStart != SuspendMode::Running;
+}
+
+bool JoinWaitingJob(DeviceInterfaceData& device, const DigitalOutputGroup& change)
+{
+    std::deque<DeviceOutputInfo>& jobs = device.digitalOutputs;
+    // The first one may be under way.
+    const auto end = IsSuspended(device) || jobs.empty() ? jobs.rend() : jobs.rend() - 1;
+    const auto waiting = std::find_if(jobs.rbegin(), end, [&change](const DeviceOutputInfo& job) {
         return job.kind == DeviceOutputInfo::Kind::Digital && job.digital.first == change.first &&
                job.digital.count == change.count;
     });
-    if (waiting == jobs.rend() - 1)
+    if (waiting == end)
         return false;
     for (const int output : BitsToIntList(change.setMask, change.count)) {
         SetBit(waiting->digital.setMask, output);
@@ -109,7 +117,8 @@ DeviceStatus QueueDigitalOutputJob(const DriverCall& call)
     if (!CanQueue(call))
         return DEV_STATUS_ERROR;
     NoteDigitalOutputsQueued(call.block.outputs);
-    if (IsFull(call.device) && JoinWaitingJob(GetDevice(call.index).digitalOutputs, call.block.outputs))
+    // Once it is resumed, the last states count.
+    if ((IsFull(call.device) || IsSuspended(call.device)) && JoinWaitingJob(GetDevice(call.index), call.block.outputs))
         return DEV_STATUS_CONTINUE;
     DeviceOutputInfo job;
     job.digital = call.block.outputs;
@@ -133,6 +142,7 @@ DeviceStatus QueueAnalogOutputJob(const DriverCall& call)
 
 void NoteAnalogOutputsSent(std::span<const AnalogOutputItem> items)
 {
+    NoteAnalogOutputsLost(items, false);
     const auto list = AnalogOutputList();
     for (const AnalogOutputItem& item : items) {
         if (AnalogOutputInfo* output = list.Find(item.listIndex)) {
@@ -146,15 +156,17 @@ void NoteAnalogOutputsSent(std::span<const AnalogOutputItem> items)
 
 void PutBackOutputs(int deviceIndex, std::span<const AnalogOutputItem> items)
 {
-    if (!GetDevice(deviceIndex).inUse)
-        return;
+    const bool isMeasured = GetDevice(deviceIndex).inUse;
     const auto list = AnalogOutputList();
     for (const AnalogOutputItem& item : items) {
         AnalogOutputInfo* entry = list.Find(item.listIndex);
+        if (!entry || entry->deviceIndex != deviceIndex || entry->outputNumber != item.outputNumber)
+            continue;
         // One that ends each connection would cost the device all its scans.
-        if (entry && entry->deviceIndex == deviceIndex && entry->outputNumber == item.outputNumber &&
-            !std::exchange(entry->isRepeat, !entry->isRepeat))
+        if (isMeasured && !std::exchange(entry->isRepeat, !entry->isRepeat))
             entry->pending = true;
+        else
+            NoteAnalogOutputsLost({&item, 1});
     }
 }
 
@@ -166,16 +178,17 @@ DeviceStatus WriteOutputJobs(const DriverCall& call, const std::function<OutputP
     const OutputProgress progress = job ? step(*job) : OutputProgress::Finished;
     if (progress == OutputProgress::Running)
         return DEV_STATUS_NOT_AVAILABLE;
-    if (progress == OutputProgress::Failed) {
+    const bool succeeded = progress == OutputProgress::Finished;
+    if (!succeeded) {
         GetDevice(call.index).outputFailed = true;
         PutBackOutputs(call.index, job->analog);
     } else if (job) {
         NoteAnalogOutputsSent(job->analog);
     }
     if (job)
-        NoteDigitalOutputsWritten(job->digital, progress == OutputProgress::Finished);
+        NoteDigitalOutputsWritten(job->digital, succeeded, progress != OutputProgress::Failed);
     const bool more = EndJob(call, job);
-    if (progress == OutputProgress::Failed)
+    if (!succeeded)
         return DEV_STATUS_ERROR;
     return more ? DEV_STATUS_NOT_AVAILABLE : DEV_STATUS_CONTINUE;
 }

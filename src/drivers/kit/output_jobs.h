@@ -20,6 +20,7 @@ DeviceStatus QueueAnalogOutputJob(const DriverCall& call);
 enum class OutputProgress {
     Running,
     Finished,
+    Refused, ///< The device has answered, but not taken everything.
     Failed
 };
 

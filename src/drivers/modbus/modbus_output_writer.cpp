@@ -23,7 +23,7 @@ OutputProgress ModbusOutputWriter::SendNext(const DriverCall& call, DeviceOutput
     const int position = job.position;
     const std::optional<ModbusExchange> frame = m_nextFrame(job);
     if (!frame)
-        return End(call.index, job, m_refused ? OutputProgress::Failed : OutputProgress::Finished);
+        return End(call.index, job, m_refused ? OutputProgress::Refused : OutputProgress::Finished);
     OpenResult selected = call.device.requestBusy != 0 ? OpenResult::Busy : SelectDevice(call.index);
     if (selected == OpenResult::NotPossible)
         selected = ReconnectDevice(call.index, true);

@@ -121,7 +121,7 @@ OutputProgress StepOutputs(const DriverCall& call, DeviceOutputInfo& job)
         bool hasMisfit = false;
         std::vector<s7::WriteItem> items = TakeItems(session->Outputs(), job, hasMisfit);
         if (items.empty())
-            return hasMisfit ? OutputProgress::Failed : OutputProgress::Finished;
+            return hasMisfit ? OutputProgress::Refused : OutputProgress::Finished;
         session->StartWrite(std::move(items), hasMisfit);
         job.awaitingAnswer = true;
         return OutputProgress::Running;
@@ -133,7 +133,7 @@ OutputProgress StepOutputs(const DriverCall& call, DeviceOutputInfo& job)
     case S7Session::TaskState::Done:
         return OutputProgress::Finished;
     default:
-        return OutputProgress::Failed;
+        return session->IsConnected() ? OutputProgress::Refused : OutputProgress::Failed;
     }
 }
 

@@ -60,6 +60,8 @@ public:
     virtual void LogDeviceSuspended(int /*index*/, bool /*always*/) {}
     /// Adds the device message that it responds again.
     virtual void LogDeviceResumed(int /*index*/) {}
+    /// Adds the message that an output could not be switched on, and counts as off now.
+    virtual void LogOutputNotSwitchedOn(int /*index*/, const QString& /*name*/) {}
 };
 
 /// The process screens, which show digital outputs.

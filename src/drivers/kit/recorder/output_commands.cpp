@@ -37,7 +37,7 @@ OutputProgress OutputCommandWriter::SendNext(const DriverCall& call, DeviceOutpu
     m_command = TakeCommand(call, job);
     if (m_command.isEmpty()) {
         DeselectDevice(call.index);
-        return End(m_refused ? OutputProgress::Failed : OutputProgress::Finished);
+        return End(m_refused ? OutputProgress::Refused : OutputProgress::Finished);
     }
     m_sendings = 0;
     Send(call);

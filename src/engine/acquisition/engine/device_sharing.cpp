@@ -83,7 +83,13 @@ OpenState SuspendOnline(int index)
     const bool first = device.onlineSuspendCount == 0;
     if (first) {
         Trace("SuspendOnline2", index);
-        engine.WaitForMeasurement([&device] { return device.measurementHold == OutputState::None; }, OutputWaitSeconds);
+        const auto isWritten = [&device] {
+            const OutputState outputs = device.measurementHold;
+            // Those of a suspended device wait until it is resumed.
+            return outputs == OutputState::None ||
+                   (outputs == OutputState::Waiting && device.suspendAtStart != SuspendMode::Running);
+        };
+        engine.WaitForMeasurement(isWritten, OutputWaitSeconds);
         Trace("SuspendOnline3", index);
     }
 

@@ -1,5 +1,6 @@
 #include "engine/acquisition/engine/engine_control.h"
 
+#include "common/format.h"
 #include "common/time/clock.h"
 #include "engine/acquisition/alarms/alarm_actions.h"
 #include "engine/acquisition/alarms/online_alarms.h"
@@ -199,4 +200,9 @@ void EngineDeviceHooks::LogDeviceSuspended(int index, bool always)
 void EngineDeviceHooks::LogDeviceResumed(int index)
 {
     AddDeviceMessage(MessageKind::DeviceOk, {}, index);
+}
+
+void EngineDeviceHooks::LogOutputNotSwitchedOn(int index, const QString& name)
+{
+    AddDeviceMessage(MessageKind::SystemInformation, Format("%s could not be switched on, and stays off", name), index);
 }

@@ -37,4 +37,5 @@ public:
     bool PrepareResumedDevice(int index) override;
     void LogDeviceSuspended(int index, bool always) override;
     void LogDeviceResumed(int index) override;
+    void LogOutputNotSwitchedOn(int index, const QString& name) override;
 };

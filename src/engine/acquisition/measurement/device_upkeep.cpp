@@ -230,9 +230,8 @@ void DeviceUpkeep::WriteOutputs(int index, DeviceInterfaceData& device)
     // After a suspension, that is what tells the next poll of it.
     if (device.lastStatus != DEV_STATUS_NOT_AVAILABLE || !IsPolledBy(*TheEngine().RunningProjects(), index))
         device.lastStatus = failed ? DEV_STATUS_ERROR : status;
-    const bool failedBefore = m_nextRenewal[index] != 0;
-    m_nextRenewal[index] =
-        failed ? GetPerformanceSeconds() + (failedBefore ? RecoveryRestSeconds : OutputRetrySeconds) : 0;
+    const bool rests = m_nextRenewal[index] != 0 && !AwaitsSwitchingOn(index);
+    m_nextRenewal[index] = failed ? GetPerformanceSeconds() + (rests ? RecoveryRestSeconds : OutputRetrySeconds) : 0;
 
     // Here no driver will ever end the job, and holding on to the device would stop the scans of its projects.
     const bool unreachable = failed && device.autoRun.openOnDemand != 0 && device.openState == OpenState::Closed;
@@ -312,6 +311,7 @@ void DeviceUpkeep::CheckDeviceRecovery(const RunningProjectList& projects, TimeV
         anyRecovered = true;
         if (device.outputsSent)
             SetDigitalOutputs(index, OutputUpdate::AfterReconnect);
+        RenewLostResets(index);
         WriteDeviceOutputData(index);
     }
     if (!anyRecovered)

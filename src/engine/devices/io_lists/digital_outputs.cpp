@@ -2,6 +2,7 @@
 
 #include "common/connector.h"
 #include "common/log/log.h"
+#include "common/time/clock.h"
 #include "engine/devices/commands/command_processor.h"
 #include "engine/devices/connection/device_connection.h"
 #include "engine/devices/device_hooks.h"
@@ -9,6 +10,7 @@
 #include "engine/devices/table/device_types.h"
 #include "engine/hooks/remote_server.h"
 #include "engine/hooks/web_notifications.h"
+#include "engine/settings/program/settings.h"
 
 #include <QHash>
 #include <QSet>
@@ -18,10 +20,14 @@
 
 namespace {
 
+/// For so long, an output that could not be switched on is tried again.
+constexpr double SwitchingOnSeconds = 60;
+
 /// What this run of the program knows of an output that it has switched itself.
 struct SwitchedOutput {
     bool on = false;          ///< as last sent
     bool isConfirmed = false; ///< by the device
+    bool gotOn = false;       ///< the device was reached with that since it was last switched off
     bool mayBeOn = false;     ///< was switched on since the last "off" that was confirmed
     bool isQueued = false;    ///< the driver tells later whether it got through
 };
@@ -33,6 +39,7 @@ struct OutputStates {
     BitBuffer forced;
     QHash<QString, Flags<OutputBlocking>> blocking;
     QHash<QString, SwitchedOutput> sent; ///< by name
+    QHash<QString, double> wishes;       ///< when somebody last asked for it to be on, by name
 };
 OutputStates outputStates;
 
@@ -52,6 +59,11 @@ struct Update {
 bool IsAnalogTwin(const DigitalOutputInfo& output)
 {
     return output.type == DeviceType::OPC || output.type == DeviceType::OPCUA || output.type == DeviceType::MQTT;
+}
+
+bool IsWritable(const DigitalOutputInfo& output)
+{
+    return !IsAnalogTwin(output) || GetDevice(output.deviceIndex).inUse;
 }
 
 /// Whether the node still has what the digital output has put there. It may as well be a set point.
@@ -125,11 +137,13 @@ void NoteAsSwitched(const Update& update, const LockedIoList<DigitalOutputInfo>&
     for (const DigitalOutputGroup& group : groups) {
         for (const int bit : BitsToIntList(group.setMask, group.count, group.first)) {
             takeOver(bit);
-            SwitchedOutput& sent = outputStates.sent[list.Find(bit)->name];
+            const DigitalOutputInfo& output = *list.Find(bit);
+            SwitchedOutput& sent = outputStates.sent[output.name];
             sent.on = TestBit(update.wanted, bit);
             sent.isConfirmed = false;
             sent.isQueued = false;
-            sent.mayBeOn |= sent.on;
+            sent.gotOn &= sent.on;
+            sent.mayBeOn |= sent.on && IsWritable(output);
         }
     }
 }
@@ -166,6 +180,7 @@ void NoteWritten(SwitchedOutput& sent, bool on)
 {
     // Another change may have been sent after this one.
     sent.isConfirmed = on == sent.on;
+    sent.gotOn = on && sent.on;
     sent.mayBeOn = on || sent.on;
 }
 
@@ -174,32 +189,81 @@ bool CanBeRenewed(const DigitalOutputInfo& output)
 {
     const DeviceInterfaceData& device = GetDevice(output.deviceIndex);
     return IsOffered(output) && !IsAnalogTwin(output) && !device.inUse && device.measurementHold == OutputState::None &&
-           device.EffectiveSuspendMode() != SuspendMode::Suspended;
+           device.EffectiveSuspendMode() == SuspendMode::Running;
 }
 
-bool IsOffDue(const DigitalOutputInfo& output)
+bool IsUnconfirmed(const DigitalOutputInfo& output)
 {
     const auto sent = outputStates.sent.constFind(output.name);
-    return sent != outputStates.sent.cend() && !sent->on && !sent->isConfirmed;
+    return sent != outputStates.sent.cend() && !sent->isConfirmed && !sent->gotOn;
 }
 
-std::set<int> DevicesWithOffDue()
+std::set<int> DevicesWithUnconfirmedOutputs()
 {
     std::set<int> devices;
     for (const DigitalOutputInfo& output : DigitalOutputList()) {
-        if (IsOffDue(output) && CanBeRenewed(output))
+        if (IsUnconfirmed(output) && CanBeRenewed(output))
             devices.insert(output.deviceIndex);
     }
     return devices;
 }
 
-void ForceOffDue(int deviceIndex)
+void ForceUnconfirmedOutputs(int deviceIndex)
 {
     const auto list = DigitalOutputList();
     for (const DigitalOutputInfo& output : list) {
-        if (output.deviceIndex == deviceIndex && IsOffDue(output))
+        if (output.deviceIndex == deviceIndex && IsUnconfirmed(output))
             SetBit(outputStates.forced, output.listIndex);
     }
+}
+
+/// Of all running projects.
+BitBuffer WantedByProjects()
+{
+    BitBuffer wanted = AllocBitBuffer(DigitalOutputList().Count());
+    Connected<DeviceMeasurementHooks>().AddWantedDigitalOutputs(wanted);
+    return wanted;
+}
+
+/// Somebody has asked for it to be on, a while ago, and the device has not got that. It must not start by itself now.
+bool IsOutdated(const DigitalOutputInfo& output, const BitBuffer& wantedByProjects)
+{
+    const int bit = output.listIndex;
+    if (!TestBit(outputStates.requested, bit) || TestBit(wantedByProjects, bit) || !IsOffered(output) ||
+        outputStates.sent.value(output.name).gotOn ||
+        outputStates.blocking.value(output.name).Has(OutputBlocking::Always))
+        return false;
+    // It may wait for the end of a long poll.
+    const DeviceInterfaceData& device = GetDevice(output.deviceIndex);
+    if (device.measurementHold != OutputState::None && device.EffectiveSuspendMode() == SuspendMode::Running)
+        return false;
+    // This one follows the state of the devices, as others follow alarms.
+    return GetPerformanceSeconds() - outputStates.wishes.value(output.name) > SwitchingOnSeconds &&
+           output.name.compare(Settings()->messages.deviceErrorOutput, Qt::CaseInsensitive) != 0;
+}
+
+bool AnyOutdated()
+{
+    const BitBuffer wanted = WantedByProjects();
+    const auto list = DigitalOutputList();
+    return std::any_of(list.begin(), list.end(),
+                       [&wanted](const DigitalOutputInfo& output) { return IsOutdated(output, wanted); });
+}
+
+/// From here on they are to be off. Returns them.
+std::vector<DigitalOutputInfo> DropOutdated(const BitBuffer& wantedByProjects)
+{
+    std::vector<DigitalOutputInfo> dropped;
+    for (const DigitalOutputInfo& output : DigitalOutputList()) {
+        if (!IsOutdated(output, wantedByProjects))
+            continue;
+        ClearBit(outputStates.requested, output.listIndex);
+        // It may have gone on without an answer.
+        if (const auto sent = outputStates.sent.find(output.name); sent != outputStates.sent.end())
+            *sent = {.mayBeOn = sent->mayBeOn};
+        dropped.push_back(output);
+    }
+    return dropped;
 }
 
 void NotifyWatchers(bool anySent)
@@ -239,6 +303,8 @@ bool RequestDigitalOutput(int listIndex, bool on, bool force)
     if (!list.Find(listIndex))
         return false;
     SetBit(outputStates.requested, listIndex, on);
+    if (on)
+        outputStates.wishes[list.Find(listIndex)->name] = GetPerformanceSeconds();
     if (force)
         SetBit(outputStates.forced, listIndex);
     return true;
@@ -292,13 +358,37 @@ void ClearRequestedDigitalOutputs()
     }
 }
 
-void SwitchOffOutputsLeftOn(const std::function<bool(const DeviceInterfaceData&)>& mayWaitFor)
+void ForgetDigitalOutputs(const QStringList& names)
 {
-    for (const int index : DevicesWithOffDue()) {
+    const auto list = DigitalOutputList();
+    for (const DigitalOutputInfo& output : list) {
+        if (!names.contains(output.name))
+            continue;
+        for (BitBuffer* bits : {&outputStates.current, &outputStates.requested, &outputStates.forced})
+            ClearBit(*bits, output.listIndex);
+        outputStates.sent.remove(output.name);
+    }
+}
+
+bool AwaitsSwitchingOn(int deviceIndex)
+{
+    const auto list = DigitalOutputList();
+    return std::any_of(list.begin(), list.end(), [deviceIndex](const DigitalOutputInfo& output) {
+        return output.deviceIndex == deviceIndex && TestBit(outputStates.requested, output.listIndex) &&
+               !outputStates.sent.value(output.name).gotOn &&
+               GetPerformanceSeconds() - outputStates.wishes.value(output.name) <= SwitchingOnSeconds;
+    });
+}
+
+void RenewUnconfirmedOutputs(const std::function<bool(const DeviceInterfaceData&)>& mayWaitFor)
+{
+    if (AnyOutdated())
+        SetDigitalOutputs();
+    for (const int index : DevicesWithUnconfirmedOutputs()) {
         // Before the update, which would hold up those of all other devices until this one answers.
         if (!mayWaitFor(GetDevice(index)) || !AcquireDevice(index))
             continue;
-        ForceOffDue(index);
+        ForceUnconfirmedOutputs(index);
         SetDigitalOutputs(index);
         if (const DeviceInterfaceData& device = GetDevice(index);
             !device.inUse && device.busyMark && device.measurementHold == OutputState::None)
@@ -334,13 +424,13 @@ void NoteDigitalOutputsQueued(const DigitalOutputGroup& group)
     ForEachSent(group, [](SwitchedOutput& sent, bool) { sent.isQueued = true; });
 }
 
-void NoteDigitalOutputsWritten(const DigitalOutputGroup& group, bool succeeded)
+void NoteDigitalOutputsWritten(const DigitalOutputGroup& group, bool succeeded, bool isAnswered)
 {
-    ForEachSent(group, [succeeded](SwitchedOutput& sent, bool on) {
+    ForEachSent(group, [succeeded, isAnswered](SwitchedOutput& sent, bool on) {
         if (succeeded)
-            NoteWritten(sent, on);
-        else
-            sent.isConfirmed = false;
+            return NoteWritten(sent, on);
+        sent.isConfirmed = false;
+        sent.gotOn |= isAnswered && on && sent.on;
     });
 }
 
@@ -372,16 +462,18 @@ bool SetDigitalOutputBlocking(const QString& name, Flags<OutputBlocking> mode)
 
 void SetDigitalOutputs(int device, OutputUpdate mode)
 {
-    const std::scoped_lock lock(updateMutex);
-    const int count = DigitalOutputList().Count();
-    if (count == 0)
+    std::unique_lock lock(updateMutex);
+    if (DigitalOutputList().Count() == 0)
         return;
-    Update update{device, mode, AllocBitBuffer(count)};
-    Connected<DeviceMeasurementHooks>().AddWantedDigitalOutputs(update.wanted);
+    Update update{device, mode, WantedByProjects()};
+    const std::vector<DigitalOutputInfo> outdated = DropOutdated(update.wanted);
     const std::vector<DigitalOutputGroup> groups = PlanUpdate(std::move(update));
     for (const DigitalOutputGroup& group : groups)
         SendDeviceDigitalOutputs(group);
-    NotifyWatchers(!groups.empty());
+    NotifyWatchers(!groups.empty() || !outdated.empty());
+    lock.unlock();
+    for (const DigitalOutputInfo& output : outdated)
+        Connected<DeviceMeasurementHooks>().LogOutputNotSwitchedOn(output.deviceIndex, output.name);
 }
 
 void SendDeviceDigitalOutputs(const DigitalOutputGroup& group)
@@ -394,7 +486,7 @@ void SendDeviceDigitalOutputs(const DigitalOutputGroup& group)
         if (!first)
             return;
         block.deviceIndex = first->deviceIndex;
-        isWritten = !IsAnalogTwin(*first) || GetDevice(first->deviceIndex).inUse;
+        isWritten = IsWritable(*first);
     }
     block.outputs = group;
     ProcessDeviceCommand(nullptr, block);

@@ -30,12 +30,17 @@ bool RenewUnknownDigitalOutput(const QString& name);
 /// there are none.
 bool RenewDigitalOutputsLeftOn(int deviceIndex);
 /// Withdraws all wishes made by name or index. The next `SetDigitalOutputs` switches off also what this run of the
-/// program has left on at devices that are no longer in use, and `SwitchOffOutputsLeftOn` at those that were away.
+/// program has left on at devices that are no longer in use, and `RenewUnconfirmedOutputs` at those that were away.
 void ClearRequestedDigitalOutputs();
 
-/// Sends every "off" again that a device outside the measurement has not confirmed. A device that is away takes its
-/// whole time-out, and is left out unless `mayWaitFor` agrees.
-void SwitchOffOutputsLeftOn(const std::function<bool(const DeviceInterfaceData&)>& mayWaitFor);
+/// Sends again what a device outside the measurement has not confirmed. A device that is away takes its whole time-out,
+/// and is left out unless `mayWaitFor` agrees. What somebody has asked to be on is given up after a minute, at any
+/// device: it counts as off then.
+void RenewUnconfirmedOutputs(const std::function<bool(const DeviceInterfaceData&)>& mayWaitFor);
+/// Whether that minute runs for one of the device's outputs.
+bool AwaitsSwitchingOn(int deviceIndex);
+/// For names that are to stand for other outputs, or for none: what the former ones were told does not hold for those.
+void ForgetDigitalOutputs(const QStringList& names);
 /// The names of those that were switched on and whose "off" no device has confirmed.
 QStringList DigitalOutputsLeftOn();
 
@@ -47,9 +52,10 @@ enum class OutputsStayingOn {
 /// A paragraph for the question before a measurement is paused or stopped. Empty when none will stay on.
 QString DescribeOutputsStayingOn(OutputsStayingOn when);
 
-/// For a driver that writes the outputs later: they count as switched once it has succeeded.
+/// For a driver that writes the outputs later: they count as switched once it has succeeded. A device that has answered
+/// but refused some may have switched the others.
 void NoteDigitalOutputsQueued(const DigitalOutputGroup& group);
-void NoteDigitalOutputsWritten(const DigitalOutputGroup& group, bool succeeded);
+void NoteDigitalOutputsWritten(const DigitalOutputGroup& group, bool succeeded, bool isAnswered);
 
 /// The state last switched; for a remote view, the state on its server. False for an unknown name.
 bool IsDigitalOutputSet(const QString& name, const CProject* project = nullptr);

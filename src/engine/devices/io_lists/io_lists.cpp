@@ -15,6 +15,8 @@ std::recursive_mutex listMutex;
 std::vector<DigitalInputInfo> digitalInputs;
 std::vector<DigitalOutputInfo> digitalOutputs;
 std::vector<AnalogOutputInfo> analogOutputs;
+/// The names of the analog outputs whose last write has failed and is not repeated.
+QSet<QString> lostOutputs;
 
 /// Ask before taking the lock of the lists: the measurement takes its own locks first.
 bool IsAnyProjectRunning()
@@ -232,6 +234,40 @@ bool WriteAnalogOutputByName(const QString& name, float value)
     }
     SendDeviceCommand(DEV_CMD_WRITE_OUTPUT_VALUE, deviceIndex);
     return true;
+}
+
+void NoteAnalogOutputsLost(std::span<const AnalogOutputItem> items, bool areLost)
+{
+    const auto list = AnalogOutputList();
+    for (const AnalogOutputItem& item : items) {
+        const AnalogOutputInfo* output = list.Find(item.listIndex);
+        if (output && areLost)
+            lostOutputs.insert(output->name);
+        else if (output && !lostOutputs.isEmpty())
+            lostOutputs.remove(output->name);
+    }
+}
+
+bool RenewLostResets(int deviceIndex)
+{
+    bool any = false;
+    for (AnalogOutputInfo& output : AnalogOutputList()) {
+        if (output.deviceIndex != deviceIndex || output.value != 0)
+            continue;
+        output.pending |= lostOutputs.remove(output.name);
+        any |= output.pending;
+    }
+    return any;
+}
+
+void RenewAnalogResets(const std::function<bool(const DeviceInterfaceData&)>& mayWaitFor)
+{
+    for (int index = 0; index < DeviceCount(); ++index) {
+        const DeviceInterfaceData& device = GetDevice(index);
+        if (!device.inUse && device.measurementHold == OutputState::None &&
+            device.EffectiveSuspendMode() == SuspendMode::Running && RenewLostResets(index) && mayWaitFor(device))
+            SendDeviceCommand(DEV_CMD_WRITE_OUTPUT_VALUE, index);
+    }
 }
 
 void ResetUnusedAnalogOutputs()

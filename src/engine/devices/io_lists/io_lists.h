@@ -9,7 +9,9 @@
 
 #include <QStringList>
 
+#include <functional>
 #include <mutex>
+#include <span>
 
 /// The `deviceIndex` of an entry that no device offers any more, and which only keeps its place: the record behind a
 /// full table, which no driver serves.
@@ -81,3 +83,10 @@ void UpdateDeviceInputValues(int index);
 bool WriteAnalogOutputByName(const QString& name, float value);
 /// Sets every analog output that no running project refers to any more to 0, with the next write of its device.
 void ResetUnusedAnalogOutputs();
+/// For writes that have failed and are not repeated, and later for those that succeed. A 0 stays due.
+void NoteAnalogOutputsLost(std::span<const AnalogOutputItem> items, bool areLost = true);
+/// True when a 0 is due at the device; its next write takes it.
+bool RenewLostResets(int deviceIndex);
+/// Writes the zeros that are due at devices outside the measurement. One that is away takes its whole time-out, and is
+/// left out unless `mayWaitFor` agrees.
+void RenewAnalogResets(const std::function<bool(const DeviceInterfaceData&)>& mayWaitFor);

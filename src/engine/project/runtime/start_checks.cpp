@@ -11,6 +11,7 @@
 #include "engine/devices/commands/command_processor.h"
 #include "engine/devices/connection/communication_test.h"
 #include "engine/devices/connection/device_connection.h"
+#include "engine/devices/io_lists/io_lists.h"
 #include "engine/devices/table/device_table.h"
 #include "engine/devices/table/device_types.h"
 #include "engine/devices/texts.h"
@@ -152,7 +153,8 @@ void WaitUntilDeviceRests(DeviceInterfaceData& device, double start)
 
     const MeasurementPause pause;
     device.measurementHold = OutputState::None;
-    device.digitalOutputs.clear();
+    for (const DeviceOutputInfo& job : std::exchange(device.digitalOutputs, {}))
+        NoteAnalogOutputsLost(job.analog);
     device.engineRunMark = PollState::Unused;
     device.pollStart = false;
     device.requestBusy = 0;

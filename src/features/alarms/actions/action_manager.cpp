@@ -9,6 +9,7 @@
 #include "engine/acquisition/engine/zel.h"
 #include "engine/devices/connection/device_suspension.h"
 #include "engine/devices/io_lists/digital_outputs.h"
+#include "engine/devices/io_lists/io_lists.h"
 #include "engine/devices/table/device_table.h"
 #include "platform/process.h"
 
@@ -47,7 +48,7 @@ void AAM::Start()
                  [this] { return m_outputs.HasPulses(); }, m_outputRest});
     StartThread({"AutomaticResumeThread", "AutomaticResumeThread", true,
                  [this](const std::stop_token& stop) {
-                     SwitchOffOutputs(stop);
+                     RenewOutputs(stop);
                      ResumeSuspendedDevices(stop);
                      QueryUnknownChannels(stop);
                  },
@@ -153,11 +154,13 @@ void AAM::ResumeSuspendedDevices(const std::stop_token& stop)
     }
 }
 
-void AAM::SwitchOffOutputs(const std::stop_token& stop)
+void AAM::RenewOutputs(const std::stop_token& stop)
 {
     if (GetPerformanceSeconds() - m_lastOutputRetry < OutputRetrySeconds)
         return;
-    SwitchOffOutputsLeftOn([&stop](auto&) { return !stop.stop_requested(); });
+    const auto mayWait = [&stop](auto&) { return !stop.stop_requested(); };
+    RenewUnconfirmedOutputs(mayWait);
+    RenewAnalogResets(mayWait);
     m_lastOutputRetry = GetPerformanceSeconds();
 }
 

@@ -35,7 +35,7 @@ public:
     /// Asks the instruments again that have not told their channels since they were set up anew.
     void QueryUnknownChannels(const std::stop_token& stop = {});
     /// At the devices that the end of their measurement has not reached.
-    void SwitchOffOutputs(const std::stop_token& stop = {});
+    void RenewOutputs(const std::stop_token& stop = {});
 
 private:
     struct Worker {

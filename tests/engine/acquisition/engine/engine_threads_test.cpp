@@ -202,6 +202,19 @@ TEST_F(EngineThreads, AProjectIsPausedAndEndsWithinSecondsThoughADialogueKeepsIt
     ResumeDevice(device);
 }
 
+TEST_F(EngineThreads, OutputsThatWaitForASuspendedDeviceHoldUpNobodyWhoTakesIt)
+{
+    const int device = devices.AddSimulated(1);
+    services.Start();
+    GetDevice(device).suspendAtStart = SuspendMode::Skipped;
+    GetDevice(device).measurementHold = OutputState::Waiting;
+    const double start = GetPerformanceSeconds();
+    SuspendOnline(device);
+    EXPECT_LT(GetPerformanceSeconds() - start, 5);
+    ResumeDevice(device);
+    GetDevice(device).measurementHold = OutputState::None;
+}
+
 TEST_F(EngineThreads, TheWindowsStayPaintedWhileASlowDriveTakesTheScansBeforeTheirDataChange)
 {
     UseTestFolderForProgram();

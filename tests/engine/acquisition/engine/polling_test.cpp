@@ -428,6 +428,29 @@ TEST_F(Polling, ADeviceThatOnlySwitchesIsToldAgainWhatItHasMissed)
     EXPECT_EQ(relays.AnalogOutput(0), 5) << "the driver was not connected, and left it waiting";
 }
 
+TEST_F(Polling, OutputsOfASuspendedDeviceGetTheirLastStateWhenItIsResumed)
+{
+    meter.OfferIo(0, 1, 0);
+    std::vector<bool> written;
+    meter.On(DEV_CMD_SET_DIGITAL_OUTPUTS, QueueDigitalOutputJob);
+    meter.On(DEV_CMD_WRITE_OUTPUTS, [&](const DriverCall& call) {
+        return WriteOutputJobs(call, [&](DeviceOutputInfo& job) {
+            written.push_back(CurrentDigitalSwitch(job)->on);
+            return OutputProgress::Finished;
+        });
+    });
+    meter.Record().suspendAtStart = SuspendMode::Skipped;
+    for (const bool on : {true, false, true, false}) {
+        ASSERT_TRUE(SetDigitalOutputByName("ADC - 1: DO1", on, true));
+        SetDigitalOutputs();
+    }
+    engine.Run(1);
+    EXPECT_THAT(written, IsEmpty());
+    meter.Record().suspendAtStart = SuspendMode::Running;
+    engine.Run(1);
+    EXPECT_THAT(written, ElementsAre(false));
+}
+
 TEST_F(Polling, AnAutoRunDeviceIsPolledWithoutAProjectUntilItIsReleased)
 {
     const ScriptedPrompts prompts;
