@@ -6,6 +6,7 @@
 #include "engine/acquisition/manager/service_status.h"
 #include "engine/devices/commands/driver_registry.h"
 #include "engine/devices/config/device_config_file.h"
+#include "engine/devices/io_lists/digital_outputs.h"
 #include "engine/devices/io_lists/io_lists.h"
 #include "engine/devices/table/device_types.h"
 #include "engine/hooks/remote_commands.h"
@@ -294,6 +295,51 @@ TEST_F(DeviceManager, TheWriteTabDeclaresOutputs)
     EXPECT_THAT(ModbusDriver::SettingsOf(GetDevice(index)).writeList,
                 ElementsAre(ModbusChannelInfo{.address = 1, .format = ModbusFormat::FLOAT, .preset = "1,5"},
                             ModbusChannelInfo{.address = 3, .outputKind = ModbusOutputKind::Coil}));
+}
+
+TEST_F(DeviceManager, WhatIsOnIsSwitchedOffBeforeItsNameLeadsElsewhereOrGoes)
+{
+    ModbusServer first;
+    ModbusServer second;
+    DialogDriver user;
+    const int index = AddModbusDevice(user, first.Port(), {});
+    ModbusDriver::SettingsOf(GetDevice(index)).writeList = {{.address = 5, .outputKind = ModbusOutputKind::Coil}};
+    InitDeviceIoLists();
+    const auto switchOn = [](ModbusServer& server, int coil) {
+        ASSERT_TRUE(SetDigitalOutputByName("MODBUS - 1: DO1", true, true));
+        SetDigitalOutputs();
+        ASSERT_TRUE(QTest::qWaitFor([&] { return server.Coil(coil) && DigitalOutputsLeftOn().isEmpty(); }));
+    };
+    const auto edit = [&](const DialogDriver::Step& step) {
+        user.OnDialog([step](QWidget& dialog) {
+            step(dialog);
+            Click(dialog, IdOk);
+        });
+    };
+    const auto open = [&] { emit view->List().doubleClicked(view->List().model()->index(index, 0)); };
+
+    switchOn(first, 4);
+    edit([](QWidget& dialog) { Type(dialog, Modbus::IdComment, "Boiler"); });
+    open();
+    EXPECT_THAT(first.TakeWrites(), ElementsAre("C4=1"));
+    edit([](QWidget& dialog) { TypeIntoCell(Control<XListCtrl>(dialog, Modbus::IdWriteList), 0, AddressColumn, "6"); });
+    open();
+    EXPECT_THAT(first.TakeWrites(), ElementsAre("C4=0"));
+
+    switchOn(first, 5);
+    edit([](QWidget& dialog) { Click(dialog, Modbus::IdInterface); });
+    user.OnDialog(UseLoopbackPort(second.Port()));
+    open();
+    EXPECT_THAT(first.TakeWrites(), ElementsAre("C5=1", "C5=0"));
+    EXPECT_THAT(second.TakeWrites(), testing::IsEmpty());
+
+    switchOn(second, 5);
+    ScriptedPrompts prompts;
+    prompts.answers = {REQ_CONFIRMED};
+    Select(index);
+    ASSERT_TRUE(Run(DeviceCmd::Remove));
+    EXPECT_EQ(DeviceCount(), exampleDevices);
+    EXPECT_THAT(second.TakeWrites(), ElementsAre("C5=1", "C5=0"));
 }
 
 TEST_F(DeviceManager, TheDeleteKeyRemovesTheSelectedRowOfASortedListIfTheCommandWould)

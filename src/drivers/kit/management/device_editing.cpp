@@ -9,6 +9,7 @@
 #include "common/texts.h"
 #include "drivers/kit/driver_dialogs.h"
 #include "drivers/kit/interface_checks.h"
+#include "drivers/kit/management/switching_off.h"
 #include "drivers/kit/management/texts.h"
 #include "engine/acquisition/engine/device_control.h"
 #include "engine/acquisition/engine/zel.h"
@@ -345,6 +346,13 @@ void RemoveDevices(std::vector<int> indexes)
 {
     std::ranges::sort(indexes, std::greater());
     if (indexes.empty() || indexes.back() < FirstRemovableDevice() || !IsConfiguredDevice(indexes.front()))
+        return;
+    for (const int index : indexes) {
+        if (!SwitchOutputsOff(index, DigitalOutputsOf(index)))
+            return;
+    }
+    // A measurement may have begun meanwhile.
+    if (indexes.back() < FirstRemovableDevice())
         return;
     const WaitCursor cursor;
     std::ranges::for_each(indexes, RemoveDevice);

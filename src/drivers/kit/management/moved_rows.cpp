@@ -8,8 +8,7 @@
 #include "common/prompts.h"
 #include "common/strings/number_lists.h"
 #include "common/system/program_folders.h"
-#include "common/time/waits.h"
-#include "engine/devices/io_lists/digital_outputs.h"
+#include "drivers/kit/management/switching_off.h"
 #include "engine/devices/io_lists/io_lists.h"
 #include "engine/devices/table/device_table.h"
 #include "engine/project/file/file_names.h"
@@ -26,15 +25,12 @@
 
 namespace {
 
-constexpr double SwitchSeconds = 10;
 constexpr qsizetype MostNamed = 15;
 
 constexpr char ProjectsAffected[] =
     "Projects use channels or outputs that this edit deletes or moves.\n"
     "Open projects follow, except for what is deleted. Closed ones would read and switch others:\n\n%s\n\n"
     "Change the device anyway?";
-constexpr char OutputsStayOn[] = "These outputs go or move, and could not be switched off:\n\n%s\n\n"
-                                 "Change the device anyway?";
 
 QString NameOfPlace(int place)
 {
@@ -157,25 +153,11 @@ bool RowMove::Confirm() const
     return AskQuestion(Format(ProjectsAffected, affected.join('\n'))) == REQ_CONFIRMED;
 }
 
-bool RowMove::SwitchOutputsOff() const
+bool RowMove::SwitchOutputsOff(QStringList others) const
 {
-    QStringList on;
-    // An "off" may not have reached the device yet.
-    const QStringList leftOn = DigitalOutputsLeftOn();
-    for (const auto& [name, newName] : m_outputs) {
-        if ((IsDigitalOutputSet(name) || leftOn.contains(name)) && SetDigitalOutputByName(name, false, true))
-            on += name;
-    }
-    if (on.isEmpty())
-        return true;
-    const DeviceInterfaceData& device = GetDevice(m_device);
-    DoLongWork("Switching outputs off...", BusyFlag::NoCancel, [&](const WorkReport&) {
-        SetDigitalOutputs(m_device);
-        WaitUntil([&device] { return device.measurementHold == OutputState::None; }, SwitchSeconds);
-    });
-    const QStringList stillOn = DigitalOutputsLeftOn();
-    on.removeIf([&stillOn](const QString& name) { return !stillOn.contains(name); });
-    return on.isEmpty() || AskQuestion(Format(OutputsStayOn, on.join('\n'))) == REQ_CONFIRMED;
+    for (const auto& [name, newName] : m_outputs)
+        others += name;
+    return ::SwitchOutputsOff(m_device, others);
 }
 
 void RowMove::Apply() const

@@ -39,9 +39,9 @@ public:
     /// When projects use rows that are gone, or are not open and cannot follow, says which and asks. False when the
     /// user would rather not.
     bool Confirm() const;
-    /// Switches off the outputs that go or move, as nothing could do so later. False when the device does not answer
-    /// and the user would rather keep the lists.
-    bool SwitchOutputsOff() const;
+    /// Switches off the outputs that go or move, and `others`. False when the device does not answer and the user would
+    /// rather keep the lists.
+    bool SwitchOutputsOff(QStringList others = {}) const;
     /// Once the device has its new lists: the open projects follow, and are saved.
     void Apply() const;
 

@@ -3,11 +3,13 @@
 #include "common/format.h"
 #include "common/log/service_message.h"
 #include "common/numbers/number_text.h"
+#include "drivers/kit/management/switching_off.h"
 #include "drivers/kit/ui/texts.h"
 #include "engine/devices/commands/command_processor.h"
 #include "engine/devices/connection/communication_test.h"
 #include "engine/devices/connection/device_suspension.h"
 #include "engine/devices/connection/network_links.h"
+#include "engine/devices/io_lists/io_lists.h"
 #include "workbench/dialogs/devices/side_banner.h"
 #include "workbench/texts.h"
 
@@ -143,6 +145,32 @@ bool DeviceDialog::CheckSpecifierAs(DeviceType type) const
     return isUnique;
 }
 
+/// Their names stay, and would switch something else from now on.
+QStringList DeviceDialog::RedirectedOutputs() const
+{
+    const auto [stored, edited] = FindOutputTargets();
+    QStringList names;
+    for (const DigitalOutputInfo& output : DigitalOutputList()) {
+        if (output.deviceIndex == index && stored.value(output.outputNumber) != edited.value(output.outputNumber))
+            names += output.name;
+    }
+    return names;
+}
+
+/// Where they are now: the interface's own dialog has changed the record already.
+bool DeviceDialog::SwitchOutputsOff(const RowMove& move)
+{
+    if (readOnly || !IsConfiguredDevice(index))
+        return true;
+    const DeviceInterfaceSettings edited = GetDeviceInterfaceSettings(index);
+    if (edited == m_oldInterface && m_active && m_specifierPosition + 1 == device.specifier)
+        return move.SwitchOutputsOff(RedirectedOutputs());
+    SetDeviceInterfaceSettings(index, m_oldInterface);
+    const bool mayGoOn = move.SwitchOutputsOff(DigitalOutputsOf(index));
+    SetDeviceInterfaceSettings(index, edited);
+    return mayGoOn;
+}
+
 bool DeviceDialog::OnValidate()
 {
     if (!readOnly && IsDeviceInUse(index))
@@ -151,7 +179,7 @@ bool DeviceDialog::OnValidate()
         return false;
     // A new device has no projects yet.
     const RowMove move(index, readOnly || !IsConfiguredDevice(index) ? MovedRows() : FindMovedRows());
-    if (!move.Confirm() || !move.SwitchOutputsOff())
+    if (!move.Confirm() || !SwitchOutputsOff(move))
         return false;
     // A measurement may be reading the record.
     if (device.comment != m_comment)

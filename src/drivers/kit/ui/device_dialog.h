@@ -43,6 +43,12 @@ protected:
     /// For a device whose inputs or outputs projects know by their places in its lists: where `StoreSettings` will put
     /// the rows that the record has now.
     virtual MovedRows FindMovedRows() const { return {}; }
+    /// For a device whose outputs stand in a list that can be edited: what each of them leads to.
+    struct OutputTargets {
+        QStringList stored; ///< in the record
+        QStringList edited;
+    };
+    virtual OutputTargets FindOutputTargets() const { return {}; }
     virtual void OnInterfaceEdited(InterfaceType /*before*/) {}
     /// Writes what the test needs into the record; `OnCancel` must take it back.
     virtual void PrepareTest() {}
@@ -57,6 +63,8 @@ protected:
     int channels;
 
 private:
+    QStringList RedirectedOutputs() const;
+    bool SwitchOutputsOff(const RowMove& move);
     void StoreSuspension();
 
     const DeviceInterfaceSettings m_oldInterface;

@@ -296,6 +296,18 @@ MovedRows DialogModbusDevice::FindMovedRows() const
             {}};
 }
 
+DeviceDialog::OutputTargets DialogModbusDevice::FindOutputTargets() const
+{
+    const auto targetsOf = [](const std::vector<ModbusChannelInfo>& list) {
+        QStringList targets;
+        for (const ModbusChannelInfo& entry : list)
+            targets += (entry.outputKind == ModbusOutputKind::Coil ? u'C' : u'R') + QString::number(entry.address);
+        return targets;
+    };
+    const std::vector<ModbusChannelInfo>& stored = ModbusDriver::SettingsOf(device).writeList;
+    return {targetsOf(stored), targetsOf(m_showsSetupFile ? stored : m_settings.writeList)};
+}
+
 void DialogModbusDevice::StoreSettings()
 {
     ModbusSettings& stored = ModbusDriver::SettingsOf(device);

@@ -40,6 +40,7 @@ protected:
     bool CheckInterface() override;
     void StoreSettings() override;
     MovedRows FindMovedRows() const override;
+    OutputTargets FindOutputTargets() const override;
     void OnInterfaceEdited(InterfaceType before) override;
     void PrepareTest() override;
     void OnCancel() override;

@@ -111,6 +111,14 @@ MovedRows OPCDeviceDialog::FindMovedRows() const
         {}};
 }
 
+DeviceDialog::OutputTargets OPCDeviceDialog::FindOutputTargets() const
+{
+    const bool isSameServer = m_settings.access.classId == m_oldAccess.classId &&
+                              m_settings.access.remoteComputer == m_oldAccess.remoteComputer;
+    return {ItemIdsOf(OPCDriver::SettingsOf(device).writeItems),
+            isSameServer ? ItemIdsOf(m_settings.writeItems) : QStringList()};
+}
+
 void OPCDeviceDialog::StoreSettings()
 {
     StoreTimeout();

@@ -82,6 +82,13 @@ MovedRows DialogOpcUADevice::FindMovedRows() const
             {}};
 }
 
+DeviceDialog::OutputTargets DialogOpcUADevice::FindOutputTargets() const
+{
+    const bool isSameServer = m_settings.access.serverUrl == m_oldAccess.serverUrl;
+    return {TagsOf(OpcUADriver::SettingsOf(device).writeChannels),
+            isSameServer ? TagsOf(m_settings.writeChannels) : QStringList()};
+}
+
 void DialogOpcUADevice::StoreSettings()
 {
     StoreTimeout();

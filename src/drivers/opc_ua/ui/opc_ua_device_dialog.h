@@ -26,6 +26,7 @@ protected:
     bool CheckInterface() override { return true; }
     void StoreSettings() override;
     MovedRows FindMovedRows() const override;
+    OutputTargets FindOutputTargets() const override;
     void PrepareTest() override;
     void OnCancel() override;
 

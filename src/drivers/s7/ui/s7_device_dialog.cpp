@@ -196,6 +196,19 @@ MovedRows DialogS7Device::FindMovedRows() const
             {}};
 }
 
+DeviceDialog::OutputTargets DialogS7Device::FindOutputTargets() const
+{
+    const auto targetsOf = [](const S7Channels& channels) {
+        QStringList targets;
+        for (const S7ChannelInfo& channel : channels) {
+            const int bit = channel.type == S7DataType::Bit ? channel.bitOrLength : -1;
+            targets += Format("%d.%d.%d.%d", channel.area, channel.dataBlock, channel.address, bit);
+        }
+        return targets;
+    };
+    return {targetsOf(m_oldSettings.writeChannels), targetsOf(m_settings.writeChannels)};
+}
+
 void DialogS7Device::StoreSettings()
 {
     if (readOnly)

@@ -37,6 +37,7 @@ protected:
     bool CheckInterface() override;
     void StoreSettings() override;
     MovedRows FindMovedRows() const override;
+    OutputTargets FindOutputTargets() const override;
     void PrepareTest() override;
     void OnCancel() override;
 
