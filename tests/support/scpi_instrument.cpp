@@ -308,7 +308,7 @@ ScannerMultimeter::ScannerMultimeter()
 
     const auto switchRelays = [this](const Words& w) {
         if (m_scans)
-            Refuse();
+            return Refuse(), QByteArray();
         for (const int relay : ChannelsOf(w[1]))
             w[0].toUpper() == "CLOSE" ? void(closedRelays.insert(relay)) : void(closedRelays.erase(relay));
         return QByteArray();

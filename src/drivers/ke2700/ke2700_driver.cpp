@@ -86,7 +86,9 @@ DriverAnswer KE2700Driver::EndMeasurement(const DriverCall& call)
         Send(call.index, "*RST");
         if (call.device.interfaceType != InterfaceType::GPIB)
             Send(call.index, "SYSTEM:LOCAL");
+        SettingsOf(call.own).holdsRelays = false;
         ResetKE2700DigitalOutputs(call.index, SettingsOf(call.own));
+        RestoreKE2700DigitalOutputs(call);
         SleepMilliseconds(ClosePauseMilliseconds);
         DeselectDevice(call.index);
     }

@@ -3,6 +3,7 @@
 #include "drivers/ke2700/ke2700_driver.h"
 #include "drivers/kit/io_points.h"
 #include "engine/devices/connection/device_io.h"
+#include "engine/devices/io_lists/digital_outputs.h"
 
 namespace {
 
@@ -62,7 +63,7 @@ QByteArray MakeMainCommand(const DeviceOutputInfo& job)
 }
 
 /// The relays from `first` on, as far as one command holds them. Moves `first` behind those.
-QByteArray MakeRelayCommand(const DeviceOutputInfo& job, int slot, int& first, bool isScanning)
+QByteArray MakeRelayCommand(const DeviceOutputInfo& job, int slot, int& first)
 {
     std::array<QByteArray, 2> lists;
     const std::vector<OutputState> states = StatesOf(job, RelayOutput, slot);
@@ -85,8 +86,16 @@ QByteArray MakeRelayCommand(const DeviceOutputInfo& job, int slot, int& first, b
         command += "ROUTE:MULTIPLE:CLOSE (@" + lists[true] + ")\r\n";
     if (!lists[false].isEmpty())
         command += "ROUTE:MULTIPLE:OPEN (@" + lists[false] + ")\r\n";
-    // The scan list holds the relays while it is active.
-    return command.isEmpty() || !isScanning ? command : "ROUT:SCAN:LSEL NONE\r\n" + command + "ROUT:SCAN:LSEL INT\r\n";
+    return command;
+}
+
+/// The scan list holds the relays while it is active.
+QByteArray ReleaseRelays(const DriverCall& call, const QByteArray& command)
+{
+    const bool isScanning = call.device.inUse;
+    if (command.isEmpty() || (!isScanning && !KE2700Driver::SettingsOf(call.own).holdsRelays))
+        return command;
+    return "ROUT:SCAN:LSEL NONE\r\n" + command + (isScanning ? "ROUT:SCAN:LSEL INT\r\n" : "");
 }
 
 QByteArray MakeWordCommand(int slot, std::uint32_t word)
@@ -127,7 +136,7 @@ QByteArray TakeDigitalCommand(const DriverCall& call, DeviceOutputInfo& job)
         const Card& card = settings.cards[slot - 1];
         QByteArray command;
         if (card.type == RelayCard && job.position <= slot * NumbersPerSlot + RelayCount) {
-            command = MakeRelayCommand(job, slot, job.position, call.device.inUse);
+            command = ReleaseRelays(call, MakeRelayCommand(job, slot, job.position));
             if (!command.isEmpty())
                 return command;
         }
@@ -150,6 +159,22 @@ QByteArray TakeAnalogCommand(DeviceOutputInfo& job)
         ++job.position;
     }
     return command;
+}
+
+DeviceOutputInfo MakeJobOfOutputsOn(int deviceIndex)
+{
+    const auto list = DigitalOutputList();
+    const auto isOwn = [deviceIndex](const DigitalOutputInfo& output) { return output.deviceIndex == deviceIndex; };
+    const auto first = std::find_if(list.begin(), list.end(), isOwn);
+    const auto count = static_cast<int>(std::find_if_not(first, list.end(), isOwn) - first);
+    DeviceOutputInfo job;
+    job.digital = {static_cast<int>(first - list.begin()), count, AllocBitBuffer(count), AllocBitBuffer(count)};
+    for (int position = 0; position < count; ++position) {
+        const bool on = IsDigitalOutputSet(first[position].name);
+        SetBit(job.digital.states, position, on);
+        SetBit(job.digital.setMask, position, on);
+    }
+    return job;
 }
 
 void AddOutputs(const DriverCall& call, OutputKind kind, char letter, int slot, int count)
@@ -204,6 +229,14 @@ void ResetKE2700DigitalOutputs(int index, const KE2700SetupInfo& settings)
         else if (card.type == DigitalCard)
             StringToDevice(index, MakePortCommand(slot, card.portUse, 0));
     }
+}
+
+void RestoreKE2700DigitalOutputs(const DriverCall& call)
+{
+    DeviceOutputInfo job = MakeJobOfOutputsOn(call.index);
+    for (QByteArray command = TakeDigitalCommand(call, job); !command.isEmpty();
+         command = TakeDigitalCommand(call, job))
+        StringToDevice(call.index, command);
 }
 
 QByteArray KE2700OutputWriter::TakeCommand(const DriverCall& call, DeviceOutputInfo& job)

@@ -10,6 +10,8 @@ DeviceStatus ListKE2700AnalogOutputs(const DriverCall& call, const KE2700SetupIn
 
 /// Clears the digital outputs of all cards. The device is selected.
 void ResetKE2700DigitalOutputs(int index, const KE2700SetupInfo& settings);
+/// After a reset, switches those on again that somebody wants on. The device is selected.
+void RestoreKE2700DigitalOutputs(const DriverCall& call);
 
 /// Writes the outputs of a card together.
 class KE2700OutputWriter : public OutputCommandWriter {

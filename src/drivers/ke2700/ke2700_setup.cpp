@@ -177,6 +177,7 @@ DeviceStatus ReadChannels(const DriverCall& call, KE2700SetupInfo& settings)
     if (!frontInputs)
         return DEV_STATUS_CANCELLED;
     settings.frontInputs = *frontInputs;
+    settings.holdsRelays = !*frontInputs;
     if (!settings.frontInputs && !HasConfiguredCards(setup, settings))
         return DEV_STATUS_CONFIG_DIFFERS;
     if (!settings.frontInputs && !InitKE2700(call.index, settings, KE2700Start::WithProgram)) {

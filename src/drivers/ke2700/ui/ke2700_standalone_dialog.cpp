@@ -57,7 +57,8 @@ void DialogKE2700Standalone::StartScanning()
     bool isSetUp = true;
     bool hasRoom = true;
     TalkTo([&](CardSetup& setup) {
-        const KE2700SetupInfo& settings = KE2700Driver::SettingsOf(GetDevice(m_index));
+        KE2700SetupInfo& settings = KE2700Driver::SettingsOf(GetDevice(m_index));
+        settings.holdsRelays = false;
         const int channels = settings.Family().CountScannedChannels(settings.cards);
         isSetUp = InitKE2700(m_index, settings, KE2700Start::Standalone);
         if (!isSetUp)
