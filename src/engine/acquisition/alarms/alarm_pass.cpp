@@ -280,8 +280,9 @@ bool AlarmPass::TestCondition(const Level& level)
     if (latched && *latched != type)
         return false;
     const bool comparesScans = type == ALARM_TYPE_DH || type == ALARM_TYPE_DL;
+    // There is nothing to compare yet, so that one that stands goes on.
     if (m_afterPause && comparesScans && level.index < StandardLevelCount)
-        return false;
+        return level.state.active;
     if (!TestAlarmCondition(m_project, m_curveSeconds, level.channel, level.index))
         return false;
     latched = type;

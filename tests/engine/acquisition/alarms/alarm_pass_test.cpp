@@ -241,6 +241,20 @@ TEST(AlarmPass, APauseCountsNeitherForAnAlarmNorForItsDelayNorAsAChange)
     EXPECT_EQ(rig.project->alarms.ranges[0].end, Start + 1);
 }
 
+TEST(AlarmPass, AStandingAlarmOnAChangeOutlastsTheFirstScanAfterAPause)
+{
+    AlarmRig rig;
+    rig.Arm(1, 0, ALARM_TYPE_DH, "5");
+    rig.Scan(0, {0});
+    rig.Scan(1, {10});
+    rig.isAfterPause = true;
+    rig.Scan(3600, {20});
+    EXPECT_TRUE(rig.State().active) << "there is nothing to compare with";
+    rig.isAfterPause = false;
+    rig.Scan(3601, {20});
+    EXPECT_FALSE(rig.State().active);
+}
+
 TEST(AlarmPass, WatchesLevelsThatAreSwitchedOnLater)
 {
     AlarmRig rig;
