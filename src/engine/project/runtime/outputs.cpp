@@ -17,6 +17,7 @@
 #include "engine/project/runtime/texts.h"
 
 #include <QHash>
+#include <QSet>
 
 #include <algorithm>
 #include <bitset>
@@ -125,6 +126,25 @@ public:
 private:
     QHash<QString, int> m_indexes;
 };
+
+/// Those that another project writes while it scans keep following it.
+QSet<int> OutputsOfOthers(const CProject& project)
+{
+    QSet<int> indexes;
+    const AnalogOutputIndex outputs(true);
+    for (const std::shared_ptr<CProject>& other : Connected<MeasurementControl>().RunningProjects()) {
+        if (other.get() == &project || !other->run.usesChannelOutputs || !other->run.state.Has(RunState::Polling) ||
+            !RunAllows(*other, TestAction::AnalogOutputs))
+            continue;
+        for (const Channel& channel : other->channels) {
+            for (const ChannelOutput& output : channel.settings.outputs)
+                indexes.insert(outputs.Find(output.outputName));
+            for (const AlarmAnalogOutput& output : channel.settings.alarmAnalogOutputs)
+                indexes.insert(output.enabled ? outputs.Find(output.outputName) : -1);
+        }
+    }
+    return indexes;
+}
 
 std::vector<ChannelOutputLink> LinkChannelOutputs(const CProject& project)
 {
@@ -251,8 +271,11 @@ void UpdateChannelOutputs(CProject& project, Flags<OutputWrite> mode)
     }
 
     const TimeValue now = GetLocalTimeSeconds();
+    const QSet<int> keptByOthers = mode.Has(OutputWrite::Zero) ? OutputsOfOthers(project) : QSet<int>();
     std::bitset<GoneDevice + 1> devices;
     for (const ChannelOutputLink& link : project.alarms.outputLinks) {
+        if (keptByOthers.contains(link.outputIndex))
+            continue;
         const Channel* channel = project.channels.Find(link.channelNumber);
         const std::optional<float> value = channel ? OutputValue(project, *channel, link.slot, mode) : std::nullopt;
         if (const int device = value ? HandOverValue(*channel, link, *value, mode, now) : NoDevice; device >= 0)

@@ -1284,6 +1284,21 @@ TEST_F(Acquisition, AnInputThatIsGoneLeavesTheOthersWorking)
     EXPECT_GT(project->run.scanCount, 0);
 }
 
+TEST_F(Acquisition, AnAnalogOutputOfTwoProjectsGoesToZeroOnlyWithTheLastOne)
+{
+    meter.OfferIo(0, 0, 1);
+    const auto other = engine.MakeProject(meter.Index(), "Other");
+    for (CProject* each : {project.get(), other.get()})
+        each->channels[0].settings.outputs[0].outputName = "ADC - 1: AO1";
+    Start();
+    ASSERT_EQ(engine.Start(*other), StartResult::Started);
+    Scan({6});
+    engine.Stop(*project);
+    EXPECT_EQ(meter.AnalogOutput(0), 6);
+    engine.Stop(*other);
+    EXPECT_EQ(meter.AnalogOutput(0), 0);
+}
+
 TEST_F(Acquisition, DrivesOutputsAndClearsThemAtTheStop)
 {
     meter.OfferIo(0, 1, 1);
