@@ -2,6 +2,7 @@
 
 #include "common/time/clock.h"
 #include "drivers/cards/card_changes.h"
+#include "drivers/cards/card_setup.h"
 #include "drivers/ke2700/ke2700_identification.h"
 #include "drivers/ke2700/ke2700_memory.h"
 #include "drivers/ke2700/ke2700_poll.h"
@@ -66,6 +67,7 @@ DriverAnswer KE2700Driver::GetDeviceInfo(const DriverCall& call)
 
 std::unique_ptr<SteppedPoll> KE2700Driver::StartPoll(const DriverCall& call)
 {
+    SettingsOf(call.own).holdsRelays = true;
     if (SelectDevice(call.index, PortWaitSeconds) != OpenResult::Ok)
         return nullptr;
     Send(call.index, KE2700ScanFormat);
@@ -82,11 +84,13 @@ DriverAnswer KE2700Driver::EndMeasurement(const DriverCall& call)
         SelectDevice(call.index, PortWaitSeconds) == OpenResult::Ok) {
         Send(call.index, "DISPLAY:ENABLE ON");
         Send(call.index, "ROUT:SCAN:LSEL NONE");
+        // A connection may have broken unnoticed.
+        FlushDeviceInput(call.index);
+        SettingsOf(call.own).holdsRelays = !CardSetup(call.index).Ask("STAT:QUE?");
         SleepMilliseconds(ResetPauseMilliseconds);
         Send(call.index, "*RST");
         if (call.device.interfaceType != InterfaceType::GPIB)
             Send(call.index, "SYSTEM:LOCAL");
-        SettingsOf(call.own).holdsRelays = false;
         ResetKE2700DigitalOutputs(call.index, SettingsOf(call.own));
         RestoreKE2700DigitalOutputs(call);
         SleepMilliseconds(ClosePauseMilliseconds);
