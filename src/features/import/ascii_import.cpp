@@ -179,7 +179,8 @@ private:
         return count;
     }
 
-    /// For numbers without the set decimal character: what their column shows, else the file, else the settings.
+    /// For numbers that have only the character that is not set. It parts their thousands, unless their column or the
+    /// file shows that it does not.
     void ChooseDecimals()
     {
         ShownDecimals shownByFile;
@@ -191,8 +192,10 @@ private:
             }
         });
         const DecimalChar usual = shownByFile.Choose(m_settings.decimalChar);
+        const DecimalChar other =
+            m_settings.decimalChar == DecimalChar::Comma ? DecimalChar::Point : DecimalChar::Comma;
         for (const ShownDecimals& shown : shownByColumn)
-            m_decimals.push_back(shown.Choose(usual));
+            m_decimals.push_back(shownByFile.HasPlainThousands() ? other : shown.Choose(usual));
     }
 
     /// By the first line with a number, or else with a text. Nothing when a line lacks the start character.

@@ -309,6 +309,9 @@ void ShownDecimals::Add(QByteArrayView cell)
     const std::optional<TextNumber> number = ReadCellNumber(cell, DecimalCharacter::Unknown);
     m_hasPoint |= number && number->shown == DecimalCharacter::Point;
     m_hasComma |= number && number->shown == DecimalCharacter::Comma;
+    constexpr qsizetype GroupSize = 3;
+    const char* const digits = std::ranges::find_if(cell, [](char each) { return IsAsciiDigit(each); });
+    m_hasPlainThousands |= number && CountDigits({digits, cell.end()}) > GroupSize;
 }
 
 DecimalChar ShownDecimals::Choose(DecimalChar usual) const

@@ -58,8 +58,11 @@ public:
     void Add(QByteArrayView cell);
     /// The usual one, unless they show the other alone.
     DecimalChar Choose(DecimalChar usual) const;
+    /// One is "1234", so that "1.234" is another number.
+    bool HasPlainThousands() const { return m_hasPlainThousands; }
 
 private:
+    bool m_hasPlainThousands = false;
     bool m_hasPoint = false;
     bool m_hasComma = false;
 };

@@ -145,6 +145,7 @@ TEST_F(Import, TakesLinesApartByTheirLayout)
          {.decimalChar = DecimalChar::Comma},
          1,
          {"!0: 1.234", "1: 21.5"}},
+        {"24.12.24 13:05:09 1.234;1013,5\n", {.decimalChar = DecimalChar::Comma}, 2, {"!0: 1.234 1013.5"}},
         {"\"12/04/2024 13:05:09\";2\r\n",
          {.fieldKinds = {Month, Day, Year4, Hour, Minute, Second}},
          1,
