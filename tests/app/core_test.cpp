@@ -510,7 +510,7 @@ TEST_F(Core, APreparationScriptRefusesAStartAlsoWhileAnotherScriptWaitsForItsUse
     };
     DialogDriver user;
     user.OnDialog([&](QWidget& dialog) {
-        PostCommand({.code = MF_CMD_START_PROJECT, .projectGuid = project.settings.guid, .forOthers = true});
+        PostCommand({.code = MF_CMD_START_PROJECT, .projectGuid = project.settings.guid, .askedBy = AskedBy::Client});
         EXPECT_TRUE(QTest::qWaitFor([] { return TheCommandQueue().IsEmpty(); }));
         Click(dialog, IdOk);
     });

@@ -280,7 +280,7 @@ void ReplyToClient(const MainFrameCommandInfo& command, ZClientMessage reply, in
 
 CommandOutcome RunQueuedCommand(MainFrameCommandInfo& command)
 {
-    const WorkForOthers asked(command.forOthers);
+    const WorkForOthers asked(command.askedBy);
     const auto run = [&] {
         if (AwaitsStop(command))
             return CommandOutcome::Retry;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include <algorithm>
 #include <functional>
 #include <stop_token>
 #include <utility>
@@ -22,34 +23,43 @@ private:
     static inline int s_count = 0;
 };
 
-/// While it lives, what its thread does has been asked for by nobody at this computer, but by a client, a browser, a
-/// machine or a script that runs by itself. No box and no progress window opens for it: a question gets the answer that
-/// changes no data, and its text is among the `CollectedMessages`. Queued commands and scripts hand it on. Any thread.
+/// Who has asked for what a thread does.
+enum class AskedBy {
+    User,
+    Program, ///< by itself, such as for an alarm or a schedule
+    Client,  ///< or a browser, or a machine
+};
+
+/// While it lives, what its thread does has been asked for by nobody at this computer. No box and no progress window
+/// opens for it: a question gets the answer that changes no data, and its text is among the `CollectedMessages`. Queued
+/// commands and scripts hand it on. The boxes that a script opens itself are shown all the same, except for a client.
+/// Any thread.
 class WorkForOthers {
 public:
-    explicit WorkForOthers(bool isForOthers = true) : m_counted(isForOthers) { s_count += m_counted; }
-    ~WorkForOthers() { s_count -= m_counted; }
+    explicit WorkForOthers(AskedBy asker = AskedBy::Client) : m_outer(s_asker) { s_asker = std::max(m_outer, asker); }
+    ~WorkForOthers() { s_asker = m_outer; }
     WorkForOthers(const WorkForOthers&) = delete;
     WorkForOthers& operator=(const WorkForOthers&) = delete;
 
-    static bool IsOn() { return s_count > 0; }
+    static bool IsOn() { return s_asker != AskedBy::User; }
+    static AskedBy Asker() { return s_asker; }
 
-    /// For what the thread does in between: events of the user, and windows that a script opens on purpose.
+    /// For what the thread does in between: events of the user, and windows that are there to ask him.
     class Interruption {
     public:
-        Interruption() : m_interrupted(std::exchange(s_count, 0)) {}
-        ~Interruption() { s_count = m_interrupted; }
+        Interruption() : m_interrupted(std::exchange(s_asker, AskedBy::User)) {}
+        ~Interruption() { s_asker = m_interrupted; }
         Interruption(const Interruption&) = delete;
         Interruption& operator=(const Interruption&) = delete;
 
     private:
-        int m_interrupted;
+        AskedBy m_interrupted;
     };
 
 private:
-    static inline thread_local int s_count = 0;
+    static inline thread_local AskedBy s_asker = AskedBy::User;
 
-    bool m_counted;
+    AskedBy m_outer;
 };
 
 /// Has the GUI thread run `work` as soon as it does more than paint, in the order of the calls, unless `context`, an

@@ -37,5 +37,5 @@ void StartTriggerScript(const QString& script, const std::vector<int>& channels)
                  .text1 = script,
                  .text2 = numbers,
                  .value = static_cast<int>(DriverScript),
-                 .forOthers = true});
+                 .askedBy = AskedBy::Program});
 }

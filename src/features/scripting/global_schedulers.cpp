@@ -20,7 +20,7 @@ void RunJob(const GSInfo& job, TimeValue now)
 {
     if (job.type == GlobalSchedulerType::Script)
         Connected<ScriptHost>().StartScript(
-            {.file = job.fileName, .context = {.kind = ScriptKind::GlobalScheduler, .forOthers = true}});
+            {.file = job.fileName, .context = {.kind = ScriptKind::GlobalScheduler, .askedBy = AskedBy::Program}});
     else
         Connected<PrintQueue>().QueueMessagesPrintJob(job.schedule.previousRun, now, job.fileName);
 }

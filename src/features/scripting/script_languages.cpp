@@ -78,20 +78,24 @@ std::optional<vbs::Error> RunIn(const std::vector<vbs::NamedItem>& items, const 
     for (const vbs::NamedItem& item : items)
         engine.AddNamedItem(item.name, item.object);
     const std::uint64_t memoryBefore = platform::ResidentMemory();
-    const bool hasUser = !IsServiceMode() && !script.context.forOthers;
+    const bool hasUser = !IsServiceMode() && script.context.askedBy == AskedBy::User;
     const std::jthread watcher([&engine, &offer, &script, memoryBefore, hasUser](std::stop_token finished) {
         std::mutex mutex;
         std::unique_lock lock(mutex);
         const double start = GetPerformanceSeconds();
+        double busySeconds = 0;
+        double lastLook = start;
         bool isReported = hasUser;
         for (int looks = 0; looks < LooksOfGrace; looks += platform::IsStopRequested()) {
             std::condition_variable_any().wait_for(lock, finished, LookInterval, [] { return false; });
             if (finished.stop_requested())
                 return;
-            const double seconds = GetPerformanceSeconds() - start;
-            if (seconds >= SecondsUntilReport && !std::exchange(isReported, true))
+            const double now = GetPerformanceSeconds();
+            const double sinceLastLook = now - std::exchange(lastLook, now);
+            busySeconds += offer.AwaitsUser() ? 0 : sinceLastLook;
+            if (now - start >= SecondsUntilReport && !std::exchange(isReported, true))
                 LogError(Format("'%s' has been running for a minute and holds up all other scripts", script.fileName));
-            if (!hasUser && seconds >= LongestSecondsBeforeOthers && TheScriptQueue().HasWaitingScripts()) {
+            if (!hasUser && busySeconds >= LongestSecondsBeforeOthers && TheScriptQueue().HasWaitingScripts()) {
                 LogError(Format("'%s' was stopped after ten minutes, since other scripts wait", script.fileName));
                 return engine.Stop();
             }
@@ -105,6 +109,9 @@ std::optional<vbs::Error> RunIn(const std::vector<vbs::NamedItem>& items, const 
         WriteLogLine("A script was stopped because the program ends");
         engine.Stop();
     });
+    std::optional<WorkForOthers::Interruption> ownBoxes;
+    if (script.context.askedBy != AskedBy::Client)
+        ownBoxes.emplace();
     std::optional<vbs::Error> error = engine.Run(script.code);
     if (engine.Control().IsStopped())
         CloseWindowsOf(script);

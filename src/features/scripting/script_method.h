@@ -34,6 +34,7 @@ struct ScriptMethod {
     const char* name;
     int argumentCount;
     vbs::Value (*call)(vbs::Arguments);
+    bool asksUser = false; ///< him at this computer, whoever has started the script
 };
 
 using ScriptMethods = std::span<const ScriptMethod>;
@@ -132,6 +133,13 @@ template <auto Function, auto... Failure>
 constexpr ScriptMethod Method(const char* name)
 {
     return Describe<Function, Failure...>(name, Function);
+}
+
+/// For one that is there to ask the user.
+constexpr ScriptMethod AskingUser(ScriptMethod method)
+{
+    method.asksUser = true;
+    return method;
 }
 
 } // namespace script

@@ -1,6 +1,7 @@
 #include "features/scripting/script_object.h"
 
 #include "features/scripting/methods/methods.h"
+#include "features/scripting/script_runner.h"
 #include "features/vbscript/values/conversions.h"
 
 using vbs::Fault;
@@ -53,6 +54,8 @@ vbs::Value ScriptObject::Invoke(const QString& name, vbs::Access access, vbs::Ar
     if (const ScriptMethod* method = m_methods.value(name)) {
         if (!reads || std::ssize(arguments) != method->argumentCount)
             Raise(Fault::WrongArgumentCount, method->name);
+        const WorkForOthers::Interruption ofScript;
+        const WorkForOthers asked(method->asksUser ? AskedBy::User : ScriptRunner::Asker());
         return method->call(arguments);
     }
     if (!m_properties.contains(name))

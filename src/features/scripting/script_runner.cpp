@@ -135,7 +135,7 @@ void ScriptRunner::Run(ScriptInfo& script)
     if (script.context.restartsReplyWait)
         m_replyWaitRestart = true;
     const WorkForOthers::Interruption ownWork;
-    const WorkForOthers asked(script.context.forOthers);
+    const WorkForOthers asked(script.context.askedBy);
     running = this;
     ScriptInfo* const outer = std::exchange(m_current, &script);
     const QScopedValueRollback start(m_currentStart, GetPerformanceSeconds());

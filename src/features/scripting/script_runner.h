@@ -68,6 +68,11 @@ public:
     // For the methods that scripts call. GUI thread.
     static ScriptRunner& Running() { return *running; }
     ScriptInfo& Current() const { return *m_current; }
+    /// Who has started the running script, if there is one.
+    static AskedBy Asker()
+    {
+        return running && running->m_current ? running->m_current->context.askedBy : AskedBy::User;
+    }
     /// The project of the running script, else the active one. Null when the script's own project has been closed, and
     /// for a browser whose user may not see it.
     std::shared_ptr<CProject> GetScriptProject() const;

@@ -20,6 +20,8 @@ public:
         return false;
     }
     virtual void CloseRequestWindow() {}
+    /// Whether a window is open that waits for an answer.
+    virtual bool AwaitUser() { return false; }
     /// Greys out the commands, or ends that.
     virtual void LockCommands(bool /*locked*/) {}
     /// Runs the print dialog, beginning with the default printer. Nothing when it is cancelled.

@@ -19,6 +19,7 @@ bool StopOffer::IsDue()
 bool StopOffer::Update()
 {
     const QScopedValueRollback updating(m_updating, true);
+    m_awaitsUser = false;
     const WorkForOthers::Interruption forUser;
     if (!m_window) {
         // What waits for the script, such as a start, must not be begun once more meanwhile.
@@ -32,7 +33,9 @@ void StopOffer::NoteEvents()
 {
     m_hasPosted = false;
     // While the script waits for a device, the windows are painted, but take no Cancel.
-    if (OnlyPainting::IsOn() || m_updating || ScriptRunner::Running().HasQuit())
+    const bool worksOn = OnlyPainting::IsOn() || m_updating;
+    m_awaitsUser = !worksOn && Connected<ScriptWindows>().AwaitUser();
+    if (worksOn || ScriptRunner::Running().HasQuit())
         return;
     m_lastEvents = GetPerformanceSeconds();
     CloseWindow();

@@ -21,6 +21,8 @@ public:
 
     /// Another thread, now and then. Whether the windows have stood still for too long.
     bool IsDue();
+    /// Whether the script has a window open that waits for an answer.
+    bool AwaitsUser() const { return m_awaitsUser; }
     /// GUI thread. Handles the events; false once the user wants the script to end.
     bool Update();
 
@@ -32,6 +34,7 @@ private:
     std::chrono::milliseconds m_patience;
     std::atomic<double> m_lastEvents = GetPerformanceSeconds();
     std::atomic<bool> m_hasPosted = false;
+    std::atomic<bool> m_awaitsUser = false;
     bool m_updating = false;
     std::optional<BusyWindow> m_window;
     QObject m_guiThread;

@@ -378,10 +378,55 @@ TEST_F(Scripts, WithoutAUserOpenNoBoxForWhatTheyAskOfTheProgram)
 {
     WriteTestFile(TestPath("damaged.pro"), "damaged");
     const QString code = "SetReturnString LoadProject(\"" + TestPath("damaged.pro") + "\")";
-    Run(code, {.project = project, .forOthers = true});
+    Run(code, {.project = project, .askedBy = AskedBy::Program});
     EXPECT_EQ(runner.TakeScriptResult({}), "1");
     EXPECT_THAT(user.shown, testing::IsEmpty());
     EXPECT_THAT(LoggedErrors(), testing::ElementsAre("'test': Project cannot be read!"));
+}
+
+TEST_F(Scripts, ShowTheirOwnBoxesUnlessAClientRunsThem)
+{
+    const QString code = "SetReturnString MsgBox(\"Open the valve?\", vbYesNo) & InputBox(\"Batch\")";
+    user.answers = {REQ_YES, REQ_YES};
+    user.inputs = {"B7", "B8"};
+    Run(code, {.project = project, .askedBy = AskedBy::Program});
+    EXPECT_EQ(runner.TakeScriptResult({}), "6B7");
+    Run(code, {.project = project, .askedBy = AskedBy::Client});
+    EXPECT_EQ(runner.TakeScriptResult({}), "7");
+    EXPECT_THAT(user.shown, testing::ElementsAre("Open the valve?"));
+    EXPECT_EQ(user.inputPrompts.size(), 1);
+    EXPECT_EQ(LoggedErrors().filter("Open the valve?").size(), 1);
+}
+
+TEST_F(Scripts, MayWaitForTheirUserForHoursAlsoWhenOthersWait)
+{
+    struct AbsentUser : ScriptedPrompts, ScriptWindows {
+        explicit AbsentUser(TestClock& time) : clock(time) {}
+        bool AwaitUser() override { return isAsked; }
+        RequestResult Request(const RequestPrompt&) override
+        {
+            isAsked = true;
+            for (const double seconds : {0, 4000, 4000}) {
+                clock.Advance(seconds);
+                for (int look = 0; look < 20; ++look) {
+                    QCoreApplication::processEvents();
+                    std::this_thread::sleep_for(std::chrono::milliseconds(20));
+                }
+            }
+            isAsked = false;
+            return REQ_YES;
+        }
+        TestClock& clock;
+        bool isAsked = false;
+        Connection<ScriptWindows> connection{*this};
+    } operatorAtLunch(engine.clock);
+    TheScriptQueue().EnqueueScript(
+        {.code = "SetReturnString MsgBox(\"Ready?\")", .fileName = "ask", .context = {.askedBy = AskedBy::Program}});
+    TheScriptQueue().EnqueueScript({.code = "I1 = 1", .fileName = "other"});
+    runner.WaitForQueuedScripts();
+    EXPECT_EQ(runner.TakeScriptResult({}), "1");
+    EXPECT_THAT(LoggedErrors(),
+                testing::ElementsAre("'ask' has been running for a minute and holds up all other scripts"));
 }
 
 TEST_F(Scripts, AreEndedByTheUserAlsoWhileTheyOnlyLetTheWindowsBePainted)

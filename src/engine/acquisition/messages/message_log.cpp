@@ -69,7 +69,7 @@ void RunGroupActions(const DAMessage& message, const MessageSettings& settings)
         Connected<ScriptHost>().StartScript({.file = group.script,
                                              .context = {.kind = MessageGroupScriptKind(groupNumber),
                                                          .argument = time + ';' + kind + ';' + text,
-                                                         .forOthers = true}});
+                                                         .askedBy = AskedBy::Program}});
     }
 }
 

@@ -1,14 +1,14 @@
 #include "engine/project/queues/command_queue.h"
 
 #include "common/log/guarded.h"
-#include "common/system/gui_call.h"
 #include "common/system/main_tick_rest.h"
 
 #include <algorithm>
 
 void CommandQueue::Post(MainFrameCommandInfo command, PostMode mode)
 {
-    command.forOthers |= WorkForOthers::IsOn() || command.client != RemoteRequester::None;
+    const AskedBy sender = command.client != RemoteRequester::None ? AskedBy::Client : WorkForOthers::Asker();
+    command.askedBy = std::max(command.askedBy, sender);
     const std::scoped_lock lock(m_mutex);
     // The running command is no duplicate: it may be past the point at which it would see the news.
     const auto isDuplicate = [&](const MainFrameCommandInfo& queued) {

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "common/system/gui_call.h"
 #include "common/time/time_value.h"
 #include "engine/hooks/remote_messages.h"
 
@@ -109,7 +110,7 @@ struct MainFrameCommandInfo {
     TimeValue dueTime = 0;      ///< not run before this time
     TimeValue firstTryTime = 0; ///< of a command that is retried
     RemoteRequester client = {};
-    bool forOthers = false; ///< nobody at this computer has asked for it; see `WorkForOthers`
+    AskedBy askedBy = AskedBy::User; ///< see `WorkForOthers`
 };
 
 enum class PostMode {

@@ -2,7 +2,6 @@
 
 #include "common/connector.h"
 #include "common/log/guarded.h"
-#include "common/system/gui_call.h"
 #include "common/system/main_tick_rest.h"
 #include "common/system/program_state.h"
 #include "engine/hooks/script_host.h"
@@ -44,7 +43,8 @@ int ScriptQueue::Append(ScriptInfo&& script)
 {
     m_runCounter = m_runCounter == INT_MAX ? 1 : m_runCounter + 1;
     script.runNumber = m_runCounter;
-    script.context.forOthers |= WorkForOthers::IsOn() || !IsUserInterfaceThread();
+    const AskedBy starter = IsUserInterfaceThread() ? AskedBy::User : AskedBy::Program;
+    script.context.askedBy = std::max({script.context.askedBy, WorkForOthers::Asker(), starter});
     m_scripts.push_back(std::move(script));
     WakeMainTick();
     return m_runCounter;

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "common/system/gui_call.h"
 #include "engine/hooks/script_event.h"
 
 #include <QString>
@@ -22,9 +23,9 @@ struct ScriptContext {
     QString argument = {};
     QString text3 = {};
     QString text4 = {};
-    bool restartsReplyWait = false; ///< the run renews the time for which a remote reply is awaited
-    bool awaited = false;           ///< whoever starts the script goes on once it has run
-    bool forOthers = false;         ///< nobody at this computer has started it; see `WorkForOthers`
+    bool restartsReplyWait = false;  ///< the run renews the time for which a remote reply is awaited
+    bool awaited = false;            ///< whoever starts the script goes on once it has run
+    AskedBy askedBy = AskedBy::User; ///< see `WorkForOthers`
     std::shared_ptr<const BatchFileInfo> batchRecord = {}; ///< for ScriptKind::DialogEnd
 };
 

@@ -254,6 +254,7 @@ bool ProjectScripts::Enqueue(CProject& project, ScriptEvent event, const ScriptE
 {
     if (!HasScriptEngine())
         return false;
+    const bool isUnasked = IsScanEvent(event) || event == ScriptEvent::Scheduler;
     ScriptInfo script{.code = LoadedText(project, event),
                       .fileName = GetFileNameOfPath(project.settings.automation.scripts[event].file),
                       .context = {.kind = ScriptKindOf(event),
@@ -261,7 +262,7 @@ bool ProjectScripts::Enqueue(CProject& project, ScriptEvent event, const ScriptE
                                   .projectGuid = project.settings.guid,
                                   .runValue = options.argument.value_or(0),
                                   .awaited = options.waitForScripts,
-                                  .forOthers = IsScanEvent(event) || event == ScriptEvent::Scheduler}};
+                                  .askedBy = isUnasked ? AskedBy::Program : AskedBy::User}};
     if (options.readsSavedData) {
         script.saveMark = TheSaveManager().SaveMark();
         script.saveWaitStart = GetPerformanceSeconds();

@@ -115,7 +115,7 @@ bool DialogSetSelection(ScriptDialog& dialog, int id, int item)
 
 constexpr ScriptMethod Methods[] = {
     SCRIPT_METHOD(DialogCreate),
-    SCRIPT_METHOD(DialogRun),
+    AskingUser(SCRIPT_METHOD(DialogRun)),
     SCRIPT_METHOD(DialogRemove),
     SCRIPT_METHOD(DialogAddDateTime),
     SCRIPT_METHOD(DialogAddSelectionString),

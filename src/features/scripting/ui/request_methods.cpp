@@ -1,7 +1,6 @@
 #include "features/scripting/ui/window_methods.h"
 
 #include "common/busy.h"
-#include "common/system/gui_call.h"
 #include "common/system/program_state.h"
 #include "common/texts.h"
 #include "engine/project/lifecycle/project_lookup.h"
@@ -57,7 +56,6 @@ int MessageRequest(const QString& title, const QString& message, const QString& 
                    const QString& third, int style)
 {
     static const QList<RequestResult> Buttons{REQ_YES, REQ_ALTERNATIVE, REQ_NO};
-    const WorkForOthers::Interruption onPurpose;
     const PromptText caption = title.isEmpty() ? PromptText(text::ZelkMessage) : PromptText(title);
     return static_cast<int>(
                Buttons.indexOf(ShowRequestDialog3(caption, message, first, second, third, OptionsOf(style)))) +
@@ -66,13 +64,11 @@ int MessageRequest(const QString& title, const QString& message, const QString& 
 
 QString SelectFile(const QString& folder, const QString& name, const QString& extensions, int save)
 {
-    const WorkForOthers::Interruption onPurpose;
     return ::SelectFile(folder, extensions, extensions, save ? FileUse::Save : FileUse::Open, name);
 }
 
 QString SelectProjectChannels(CProject& project, int)
 {
-    const WorkForOthers::Interruption onPurpose;
     std::vector<int> numbers;
     QString list;
     if (!IsServiceMode() && SelectChannels(project, numbers, 1)) {
@@ -105,9 +101,9 @@ constexpr ScriptMethod Methods[] = {
     SCRIPT_METHOD(GetRequestStatus),
     SCRIPT_METHOD(SetRequestWindowText),
     SCRIPT_METHOD(CloseRequestWindow),
-    SCRIPT_METHOD(MessageRequest),
-    SCRIPT_METHOD(SelectFile),
-    SCRIPT_METHOD(SelectProjectChannels),
+    AskingUser(SCRIPT_METHOD(MessageRequest)),
+    AskingUser(SCRIPT_METHOD(SelectFile)),
+    AskingUser(SCRIPT_METHOD(SelectProjectChannels)),
     Method<GetCurrentUserName>("GetLoginName"),
     SCRIPT_METHOD(GetLoginID),
     SCRIPT_METHOD(LoginCheck),

@@ -1,6 +1,5 @@
 #include "features/scripting/ui/script_dialogs.h"
 
-#include "common/system/gui_call.h"
 #include "common/system/program_state.h"
 #include "toolkit/controls/control_id.h"
 #include "toolkit/style/toolkit_context.h"
@@ -22,7 +21,6 @@ void DisableOnly(QWidget& window)
 bool ScriptDialog::Run()
 {
     ActivateDependencies();
-    const WorkForOthers::Interruption onPurpose;
     if (!modeless)
         return !IsServiceMode() && DoModal() == IdOk;
     show();

@@ -7,6 +7,8 @@
 #include "toolkit/dialogs/request_dialog.h"
 #include "workbench/main/command_lock.h"
 
+#include <QApplication>
+
 #include <memory>
 
 /// The windows of scripts, connected while this lives. GUI thread.
@@ -22,6 +24,7 @@ public:
     /// Null while none is open.
     XReqDialog* RequestWindow() const { return m_requestWindow.get(); }
     void CloseRequestWindow() override { m_requestWindow.reset(); }
+    bool AwaitUser() override { return m_requestWindow || QApplication::activeModalWidget(); }
     void LockCommands(bool locked) override { locked ? void(m_commandLock.emplace()) : m_commandLock.reset(); }
     std::optional<QString> ChoosePrinter() override;
 

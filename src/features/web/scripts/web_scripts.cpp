@@ -13,6 +13,7 @@ constexpr int PollMilliseconds = 10;
 int WebScripts::Enqueue(ScriptInfo script, std::shared_ptr<ScriptResponse> response)
 {
     script.context.kind = ScriptKind::WebPage;
+    script.context.askedBy = AskedBy::Client;
     // Held until the response is entered, since the run may begin at once.
     const std::scoped_lock lock(m_scriptLock);
     ForgetEndedRuns();
