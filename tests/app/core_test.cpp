@@ -247,12 +247,14 @@ TEST(CoreWithSilentDevice, AControllerCanStopAStartAlsoWhileItsDeviceIsAwaited)
     PostCommand({.code = MF_CMD_STOP_PROJECT, .projectGuid = project.settings.guid});
     ASSERT_TRUE(runQueue());
     device.With([&](modbus_mapping_t&) {
-        PostCommand({.code = MF_CMD_START_PROJECT, .projectGuid = project.settings.guid});
-        const auto controller = std::async(std::launch::async, [&] {
-            QThread::msleep(150);
-            TheDAManager().GiveUpStarts(project);
-        });
-        EXPECT_TRUE(runQueue());
+        for (const int sinceStart : {150, 700}) {
+            PostCommand({.code = MF_CMD_START_PROJECT, .projectGuid = project.settings.guid});
+            const auto controller = std::async(std::launch::async, [&] {
+                QThread::msleep(sinceStart);
+                TheDAManager().GiveUpStarts(project);
+            });
+            EXPECT_TRUE(runQueue()) << sinceStart;
+        }
     });
     EXPECT_FALSE(project.IsMeasuring());
 }

@@ -14,6 +14,7 @@
 #include "common/system/gui_call.h"
 #include "common/system/program_state.h"
 #include "common/time/clock.h"
+#include "engine/acquisition/engine/start_request.h"
 #include "engine/acquisition/engine/zel.h"
 #include "engine/acquisition/manager/da_manager.h"
 #include "engine/acquisition/manager/service_status.h"
@@ -171,30 +172,57 @@ bool IsStillClosing(const QString& path)
     return loaded && (loaded->document.closing || loaded->document.closePending);
 }
 
+bool IsStop(const MainFrameCommandInfo& command)
+{
+    return command.code == MF_CMD_REMOTE_STOP || command.code == MF_CMD_STOP_PROJECT;
+}
+
 /// Who stops a project and then starts or closes it means that order, also while the stop waits for a silent drive.
-bool AwaitsStop(MainFrameCommandInfo& command)
+bool AwaitsStop(const CProject& project, const MainFrameCommandInfo& command)
 {
     constexpr std::array Followers = {MF_CMD_START_PROJECT, MF_CMD_REMOTE_TEST, MF_CMD_CLOSE_PROJECT};
-    if (std::ranges::find(Followers, command.code) == Followers.end())
-        return false;
-    const std::shared_ptr<CProject> project =
-        command.code == MF_CMD_CLOSE_PROJECT ? command.document.lock() : FindProjectDocument(command.projectGuid);
-    if (!project || !project->IsMeasuring())
+    if (std::ranges::find(Followers, command.code) == Followers.end() || !project.IsMeasuring())
         return false;
     const auto isOfProject = [&](const MainFrameCommandInfo& queued) {
-        return queued.projectGuid == project->settings.guid || queued.document.lock() == project;
+        return queued.projectGuid == project.settings.guid || queued.document.lock().get() == &project;
     };
     for (const MainFrameCommandInfo& queued : TheCommandQueue().Commands()) {
         if (!isOfProject(queued))
             continue;
         if (queued.code == command.code)
             return false; // it has come to its own place
-        if (queued.code == MF_CMD_REMOTE_STOP || queued.code == MF_CMD_STOP_PROJECT) {
-            command.dueTime = queued.dueTime;
+        if (IsStop(queued))
             return true;
-        }
     }
     return false;
+}
+
+bool AwaitsDevices(CProject& project, MainFrameCommandInfo& command)
+{
+    if (command.code != MF_CMD_START_PROJECT || project.IsMeasuring() || project.IsRemoteView())
+        return false;
+    if (!command.start)
+        command.start = std::make_shared<AwaitedStart>(project);
+    return !command.start->IsReady();
+}
+
+/// The end of a measurement writes to the project's drive, which may be silent. It is given up after a while.
+bool AwaitsDrive(const CProject& project, const MainFrameCommandInfo& command)
+{
+    return IsStop(command) && project.IsMeasuring() && IsDriveLate(project.files.path);
+}
+
+/// For an earlier command, a silent device or a silent drive. Others have their turn meanwhile.
+bool MustWait(MainFrameCommandInfo& command)
+{
+    constexpr double LookSeconds = 0.1;
+    const std::shared_ptr<CProject> project =
+        command.code == MF_CMD_CLOSE_PROJECT ? command.document.lock() : FindProjectDocument(command.projectGuid);
+    const bool waits = project && (AwaitsStop(*project, command) || AwaitsDevices(*project, command) ||
+                                   AwaitsDrive(*project, command));
+    if (waits)
+        command.dueTime = GetLocalTimeSeconds() + LookSeconds;
+    return waits;
 }
 
 CommandOutcome RunProgramCommand(MainFrameCommandInfo& command)
@@ -282,7 +310,7 @@ CommandOutcome RunQueuedCommand(MainFrameCommandInfo& command)
 {
     const WorkForOthers asked(command.askedBy);
     const auto run = [&] {
-        if (AwaitsStop(command))
+        if (MustWait(command))
             return CommandOutcome::Retry;
         for (const auto family : {RunProjectCommand, RunBatchCommand}) {
             if (const std::optional<CommandOutcome> outcome = family(command))

@@ -4,13 +4,10 @@
 #include "common/connector.h"
 #include "common/files/file_content.h"
 #include "common/files/files.h"
-#include "common/files/lost_drives.h"
 #include "common/log/message_log.h"
 #include "common/log/service_message.h"
 #include "common/numbers/number_scanner.h"
-#include "common/time/clock.h"
 #include "engine/acquisition/alarms/alarm_actions.h"
-#include "engine/acquisition/engine/device_tests.h"
 #include "engine/acquisition/engine/project_control.h"
 #include "engine/acquisition/engine/start_request.h"
 #include "engine/acquisition/manager/da_manager.h"
@@ -41,7 +38,6 @@
 #include <QScopeGuard>
 
 #include <algorithm>
-#include <chrono>
 #include <map>
 
 namespace {
@@ -102,51 +98,9 @@ ConfigurationChanges KeepNewerSettings(CProject& project, CProject& received, co
     return {};
 }
 
-struct QueuedStart {
-    StartRequest request;
-    DeviceTests tests;
-};
-
-/// The starts that are in the queue.
-std::map<QUuid, QueuedStart> queuedStarts;
-
-/// Commands of others have their turn meanwhile.
-bool AwaitsDevices(CProject& project, MainFrameCommandInfo& command)
-{
-    using namespace std::chrono_literals;
-    if (command.code != MF_CMD_START_PROJECT || project.IsMeasuring() || project.IsRemoteView())
-        return false;
-    auto start = queuedStarts.find(command.projectGuid);
-    const bool isNew = start == queuedStarts.end() || start->second.request.IsGivenUp();
-    if (isNew) {
-        start =
-            queuedStarts
-                .insert_or_assign(command.projectGuid, QueuedStart{StartRequest(project), BeginDeviceTests(project)})
-                .first;
-    }
-    // A controller may have stopped the project while this waited.
-    if (start->second.tests.Wait(isNew ? 300ms : 0ms) || start->second.request.IsGivenUp())
-        return false;
-    constexpr double LookSeconds = 0.1;
-    command.dueTime = GetLocalTimeSeconds() + LookSeconds;
-    return true;
-}
-
-/// The end of a measurement writes to the project's drive, which may be silent. It is given up after a while.
-bool AwaitsDrive(const CProject& project, MainFrameCommandInfo& command)
-{
-    constexpr double LookSeconds = 0.1;
-    const bool isStop = command.code == MF_CMD_REMOTE_STOP || command.code == MF_CMD_STOP_PROJECT;
-    if (!isStop || !project.IsMeasuring() || !IsDriveLate(project.files.path))
-        return false;
-    command.dueTime = GetLocalTimeSeconds() + LookSeconds;
-    return true;
-}
-
 void StartProject(CProject& project, Command command)
 {
-    const auto tested = queuedStarts.extract(command.projectGuid);
-    if (tested && tested.mapped().request.IsGivenUp())
+    if (command.start && command.start->IsGivenUp())
         return ReplyToClient(command, ZCLIENT_MSG_START_RESULT, static_cast<int>(StartResult::Cancelled),
                              StoppedBeforeItMeasured);
     CollectedMessages().clear();
@@ -169,7 +123,7 @@ void StartProject(CProject& project, Command command)
     const StartResult result = TheDAManager().Start({.project = &project,
                                                      .windows = Flags<StartWindowOption>::FromRaw(command.value),
                                                      .options = options,
-                                                     .tests = tested ? &tested.mapped().tests : nullptr});
+                                                     .tests = command.start ? &command.start->Tests() : nullptr});
     project.remote.requestedRemotely = false;
     SetMessageLogging(false);
     QString messages = CollectedMessages().isEmpty() ? QString() : CollectedMessages() + '\n';
@@ -341,7 +295,6 @@ void SendDeviceUpdates(CProject& project, Command)
 /// Of a client whose project has been closed meanwhile.
 void AnswerWithoutProject(Command command)
 {
-    queuedStarts.erase(command.projectGuid);
     if (command.code == MF_CMD_START_PROJECT || command.code == MF_CMD_REMOTE_TEST) {
         ReplyToClient(command, ZCLIENT_MSG_START_RESULT, static_cast<int>(StartResult::Refused), NotOpenHere);
     } else if (command.code == MF_CMD_REMOTE_STOP) {
@@ -378,8 +331,6 @@ std::optional<CommandOutcome> RunProjectCommand(MainFrameCommandInfo& command)
     if (handler == Handlers.end())
         return std::nullopt;
     const std::shared_ptr<CProject> project = FindProjectDocument(command.projectGuid);
-    if (project && (AwaitsDevices(*project, command) || AwaitsDrive(*project, command)))
-        return CommandOutcome::Retry;
     if (project)
         handler->second(*project, command);
     else

@@ -3,11 +3,11 @@
 #include <QUuid>
 #include <QVariant>
 
-#include <any>
 #include <memory>
 #include <optional>
 #include <span>
 
+class AwaitedStart;
 class CProject;
 class TronCall;
 
@@ -56,7 +56,7 @@ public:
     void SetBytes(const char* name, const QByteArray& bytes, const char* size = "size");
     void SetText(const char* name, const QString& text, const char* size = "size");
 
-    std::any begun; ///< by `isReady`, for `run`
+    std::shared_ptr<AwaitedStart> start; ///< by `isReady`, for `run`
 
 private:
     QVariantHash m_inputs;

@@ -9,7 +9,6 @@
 #include "common/prompts.h"
 #include "common/system/gui_call.h"
 #include "common/texts.h"
-#include "engine/acquisition/engine/device_tests.h"
 #include "engine/acquisition/engine/project_control.h"
 #include "engine/acquisition/engine/start_mark.h"
 #include "engine/acquisition/engine/start_request.h"
@@ -57,23 +56,14 @@ bool OpenProject(TronCall& call)
     return opened;
 }
 
-/// Each call has its own, or the second of two would go on after a stop.
-struct AwaitedStart {
-    StartRequest request;
-    DeviceTests tests;
-};
-
 bool HaveDevicesAnswered(TronCall& call)
 {
-    using namespace std::chrono_literals;
     const std::shared_ptr<CProject> project = call.Project();
     if (!project || !StartMark(*project) || project->IsMeasuring() || project->IsRemoteView() || !IsEditable(*project))
         return true;
-    const bool isNew = !call.begun.has_value();
-    if (isNew)
-        call.begun = AwaitedStart{StartRequest(*project), BeginDeviceTests(*project)};
-    const auto& start = std::any_cast<const AwaitedStart&>(call.begun);
-    return start.tests.Wait(isNew ? 300ms : 0ms) || start.request.IsGivenUp();
+    if (!call.start)
+        call.start = std::make_shared<AwaitedStart>(*project);
+    return call.start->IsReady();
 }
 
 /// Nobody is asked, so that a series of files goes on by itself.
@@ -90,10 +80,9 @@ bool PrepareStart(CProject& project)
 bool StartProject(TronCall& call)
 {
     const std::shared_ptr<CProject> project = call.Project();
-    const auto* const awaited = std::any_cast<AwaitedStart>(&call.begun);
     if (!project || !StartMark(*project) || project->IsMeasuring())
         return project != nullptr;
-    if (awaited && awaited->request.IsGivenUp()) {
+    if (call.start && call.start->IsGivenUp()) {
         CollectMessage(StoppedBeforeItMeasured);
         return false;
     }
@@ -105,7 +94,7 @@ bool StartProject(TronCall& call)
         return false;
     }
     const ProjectUse use(*project);
-    const DeviceTests* const tests = awaited ? &awaited->tests : nullptr;
+    const DeviceTests* const tests = call.start ? &call.start->Tests() : nullptr;
     const bool started = PrepareStart(*project) && AddProject(*project, true, {}, tests) > StartResult::Refused;
     TheDAManager().UpdateRunningProjects();
     return started;

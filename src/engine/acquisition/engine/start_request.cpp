@@ -1,9 +1,11 @@
 #include "engine/acquisition/engine/start_request.h"
 
+#include "engine/acquisition/engine/project_control.h"
 #include "engine/project/model/project.h"
 
 #include <map>
 #include <mutex>
+#include <utility>
 
 namespace {
 
@@ -29,4 +31,12 @@ void StartRequest::GiveUpAll(const CProject& project)
 {
     const std::scoped_lock guard(lock);
     ++stops[project.settings.guid];
+}
+
+AwaitedStart::AwaitedStart(CProject& project) : m_request(project), m_tests(BeginDeviceTests(project)) {}
+
+bool AwaitedStart::IsReady()
+{
+    using namespace std::chrono_literals;
+    return m_tests.Wait(std::exchange(m_isNew, false) ? 300ms : 0ms) || IsGivenUp();
 }

@@ -1,5 +1,7 @@
 #pragma once
 
+#include "engine/acquisition/engine/device_tests.h"
+
 #include <QUuid>
 
 class CProject;
@@ -20,4 +22,22 @@ public:
 private:
     QUuid m_project;
     int m_stops; ///< until then
+};
+
+/// A start that others have asked for. Its devices are tested meanwhile, and whoever asks looks again and again whether
+/// it is ready, so that nobody else waits for a silent one. Each request has its own, or the second of two would go on
+/// after a stop. GUI thread.
+class AwaitedStart {
+public:
+    explicit AwaitedStart(CProject& project);
+
+    /// Also when it has been given up. The first look waits a moment, as most devices answer at once.
+    bool IsReady();
+    bool IsGivenUp() const { return m_request.IsGivenUp(); }
+    const DeviceTests& Tests() const { return m_tests; }
+
+private:
+    StartRequest m_request;
+    DeviceTests m_tests;
+    bool m_isNew = true;
 };

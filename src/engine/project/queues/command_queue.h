@@ -18,6 +18,7 @@
 //
 //     PostCommand({.code = MF_CMD_UPDATE_DEVICE_VIEW, .value = deviceIndex});
 
+class AwaitedStart;
 struct BatchFileInfo;
 struct BatchPrintRequest;
 class CProject;
@@ -107,8 +108,9 @@ struct MainFrameCommandInfo {
     std::weak_ptr<CProject> document = {};
     std::shared_ptr<BatchPrintRequest> printRequest = {};
     std::shared_ptr<const BatchFileInfo> batchRecord = {};
-    TimeValue dueTime = 0;      ///< not run before this time
-    TimeValue firstTryTime = 0; ///< of a command that is retried
+    std::shared_ptr<AwaitedStart> start = {}; ///< of a MF_CMD_START_PROJECT that has been looked at
+    TimeValue dueTime = 0;                    ///< not run before this time
+    TimeValue firstTryTime = 0;               ///< of a command that is retried
     RemoteRequester client = {};
     AskedBy askedBy = AskedBy::User; ///< see `WorkForOthers`
 };
