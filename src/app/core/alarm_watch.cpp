@@ -88,7 +88,7 @@ void AlarmWatch::ShowWindowAgain()
 {
     if (m_summary.HasAny({AlarmPresence::ActiveUnacknowledged, AlarmPresence::GoneUnacknowledged}) &&
         Settings()->alarms.openWindow && CheckUserRight(Right::OpenAlarmWindow))
-        Connected<MainWindow>().ShowOnlineAlarmWindow(false);
+        Connected<MainWindow>().ShowOnlineAlarmWindow(true);
 }
 
 void AlarmWatch::ShowAlarmWindow(double now)

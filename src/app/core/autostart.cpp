@@ -1,6 +1,7 @@
 #include "app/core/autostart.h"
 
 #include "app/core/application.h"
+#include "app/core/main_tick.h"
 #include "app/core/main_window.h"
 #include "common/brief_notes.h"
 #include "common/busy.h"
@@ -137,7 +138,7 @@ void ShowStartLayout(const QString& name)
     std::erase_if(queued, [](const auto& project) { return !WithdrawQueuedLayout(*project); });
     TheApp().AwaitUser();
     if (Connected<WindowLayouts>().ShowLayoutByName(nullptr, name))
-        return;
+        return TheApp().Tick().Alarms().ShowWindowAgain();
     ProjectViews& views = Connected<ProjectViews>();
     for (const std::shared_ptr<CProject>& project : ProjectDocuments()) {
         if (project->IsMeasuring() && std::ranges::count(queued, project) == 0 && !views.HasLiveView(*project))
