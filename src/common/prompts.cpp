@@ -122,16 +122,20 @@ BriefNotes::~BriefNotes()
     --briefNotes;
 }
 
-void ShowMessage(const PromptText& caption, const PromptText& text, PromptIcon icon, Flags<RequestStyle> style)
+int BriefNotes::Seconds()
 {
     constexpr int ReadingSeconds = 10;
-    const bool isBrief = briefNotes > 0;
+    return briefNotes > 0 ? ReadingSeconds : 0;
+}
+
+void ShowMessage(const PromptText& caption, const PromptText& text, PromptIcon icon, Flags<RequestStyle> style)
+{
     AddMessageLogText(text);
-    if (isBrief && !WorkForOthers::IsOn())
+    if (BriefNotes::Seconds() > 0 && !WorkForOthers::IsOn())
         WriteLogLine(text);
     ShowRequestDialog(
         caption, text, text::Ok, {},
-        {.style = style | RequestStyle::NoCancel, .icon = icon, .autoCloseSeconds = isBrief ? ReadingSeconds : 0});
+        {.style = style | RequestStyle::NoCancel, .icon = icon, .autoCloseSeconds = BriefNotes::Seconds()});
 }
 
 void ShowMessage(const PromptText& text, PromptIcon icon)

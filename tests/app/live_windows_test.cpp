@@ -1,4 +1,5 @@
 #include "app/frame/tool_bars.h"
+#include "common/brief_notes.h"
 #include "engine/acquisition/manager/da_manager.h"
 #include "engine/acquisition/manager/unattended_start.h"
 #include "engine/project/dataops/copying/project_extraction.h"
@@ -25,6 +26,7 @@
 #include "support/scripted_prompts.h"
 #include "support/ui/dialog_driver.h"
 #include "support/ui/running_program.h"
+#include "toolkit/frames/mdi_client.h"
 #include "toolkit/lists/dialogs/list_view_selection.h"
 #include "toolkit/paint/gauges/bar_gauge.h"
 #include "workbench/main/window_openers.h"
@@ -275,14 +277,14 @@ TEST_F(LiveWindows, EveryKindOfWindowComesBackAsItWasSaved)
         60000));
     ScriptedPrompts user;
     user.answers = {REQ_YES, REQ_YES}; // All alarms, each time their window opens.
+    for (const WindowKind kind : {AlarmOnline, Messages, DeviceManager})
+        ASSERT_TRUE(OpenWindow({.kind = kind}, WindowReuse::BringBack)) << int(kind);
     for (const WindowKind kind :
          {Text, Solo, LongTermTrend, Profile, EventLog, AlarmHistory, Graph, OfflineProfile, AlarmGraph})
         ASSERT_TRUE(OpenProjectWindow(project, kind)) << int(kind);
     Find<GraphView>(Graph)->OpenCursorWindow();
     OpenRecordedNumeric(project, WindowReuse::AlwaysNew);
     ASSERT_TRUE(OpenStatisticsWindow(project, {.range = RecordedRange(project, true)}, WindowReuse::AlwaysNew));
-    for (const WindowKind kind : {AlarmOnline, Messages, DeviceManager})
-        ASSERT_TRUE(OpenWindow({.kind = kind}, WindowReuse::BringBack)) << int(kind);
     int offset = 0;
     for (const XView* view : AllViews()) {
         if (offset += MDIFrame::GridStep; view->viewKind != Base && view->ParentFrame())
@@ -309,6 +311,35 @@ TEST_F(LiveWindows, EveryKindOfWindowComesBackAsItWasSaved)
     QApplication::processEvents();
     EXPECT_EQ(openWindows(), saved);
     EXPECT_THAT(user.shown, testing::Each(QString("Select display of alarms")));
+}
+
+TEST_F(LiveWindows, OfALayoutAwaitNoAnswerThatAnotherWindowNeeds)
+{
+    struct AbsentUser : ScriptedPrompts {
+        RequestResult Request(const RequestPrompt& prompt) override
+        {
+            openBefore.push_back(FindViewOfKind(project, WindowKind::Text) != nullptr);
+            secondsLeft = prompt.options.autoCloseSeconds;
+            return REQ_YES;
+        }
+        const CProject* project = nullptr;
+        std::vector<bool> openBefore;
+        int secondsLeft = 0;
+    } user;
+    user.project = &project;
+    ASSERT_TRUE(
+        QTest::qWaitFor([this] { return !QDir(program.example.folder).entryList({"Demo.alm*"}).isEmpty(); }, 60000));
+    ASSERT_TRUE(OpenProjectWindow(project, WindowKind::AlarmHistory));
+    ASSERT_TRUE(OpenProjectWindow(project, WindowKind::Text));
+    Connected<WindowLayouts>().AddLayout(&project, "Night");
+    ASSERT_TRUE(RunCommand(Cmd::CloseAllWindows));
+
+    const BriefNotes unattended;
+    ASSERT_TRUE(Connected<WindowLayouts>().ShowLayoutByName(&project, "Night"));
+    EXPECT_THAT(user.openBefore, ElementsAre(false, true));
+    EXPECT_GT(user.secondsLeft, 0) << "the start goes on without an answer";
+    EXPECT_TRUE(Find(WindowKind::AlarmHistory));
+    EXPECT_EQ(TheMDIClient()->activeSubWindow(), Find(WindowKind::Text)->ParentFrame()) << "the last one is on top";
 }
 
 TEST_F(LiveWindows, ALayoutWithoutWindowsReplacesNoneAndIsNoSuccess)

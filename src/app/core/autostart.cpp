@@ -133,6 +133,7 @@ bool WithdrawQueuedLayout(const CProject& project)
 /// Without such a layout, each running project shows its own start windows, once and without the usual delay.
 void ShowStartLayout(const QString& name)
 {
+    const BriefNotes notes;
     // First of all, since a window may ask a question, during which the queue runs.
     std::vector<std::shared_ptr<CProject>> queued = ProjectDocuments();
     std::erase_if(queued, [](const auto& project) { return !WithdrawQueuedLayout(*project); });

@@ -1,6 +1,8 @@
 #include "app/core/queued_commands.h"
 
+#include "app/core/application.h"
 #include "app/core/main_window.h"
+#include "common/brief_notes.h"
 #include "common/connector.h"
 #include "common/files/file_content.h"
 #include "common/files/files.h"
@@ -184,6 +186,9 @@ QString WhyStartHasEnded(const CProject& project, const QString& layout)
 
 void ShowLayout(CProject& project, Command command)
 {
+    std::optional<BriefNotes> notes;
+    if (TheApp().GetStartPhase() != StartPhase::Started)
+        notes.emplace();
     const auto value = static_cast<unsigned>(command.value);
     WindowLayouts& layouts = Connected<WindowLayouts>();
     switch (static_cast<LayoutSource>(value & ~RemoveLayoutAfterShowingBit)) {

@@ -1,5 +1,6 @@
 #include "engine/project/lifecycle/project_prompts.h"
 
+#include "common/brief_notes.h"
 #include "common/files/paths.h"
 #include "common/format.h"
 #include "common/log/service_message.h"
@@ -119,9 +120,9 @@ std::optional<AutoFileSelection> SelectAutoFilesToScan(CProject& project, bool e
 {
     RequestResult answer = REQ_NO;
     if (const std::optional<QString> current = CurrentOfSeveralFiles(project)) {
-        answer = ShowRequestDialog3(text::ZelkMessage,
-                                    Format("%s\n%s: %s", text::SelectAutoFiles, text::CurrentFile, *current),
-                                    text::AllAutoFiles, text::TimeRangeChoice, text::CurrentFile);
+        answer = ShowRequestDialog3(
+            text::ZelkMessage, Format("%s\n%s: %s", text::SelectAutoFiles, text::CurrentFile, *current),
+            text::AllAutoFiles, text::TimeRangeChoice, text::CurrentFile, {.autoCloseSeconds = BriefNotes::Seconds()});
     }
     if (answer == REQ_CANCEL)
         return std::nullopt;

@@ -29,6 +29,9 @@
 #include "workbench/main/window_openers.h"
 #include "workbench/main/window_requests.h"
 
+#include <QPointer>
+
+#include <algorithm>
 #include <cmath>
 #include <map>
 #include <set>
@@ -128,6 +131,13 @@ QUuid LayoutIdentity(const CProject& project)
                                                                           : project.settings.serverGuid;
 }
 
+/// Before it opens, such as for the files to read. The cursor window belongs to one that does.
+bool MayAsk(WindowKind kind)
+{
+    return IsOtherDataView(kind) || kind == WindowKind::AlarmHistory || kind == WindowKind::EventLog ||
+           kind == WindowKind::Cursor;
+}
+
 /// How far a showing has come, for the log.
 enum class ShowStep {
     Closing,
@@ -141,26 +151,34 @@ class LayoutOpener {
 public:
     LayoutOpener(const LayoutShowing& showing, ShowStep& step) : m_showing(showing), m_step(step) {}
 
-    void Open(const PWMBaseInfo& window)
+    /// Null when it does not open.
+    MDIFrame* Open(const PWMBaseInfo& window)
     {
         const bool programWide = window.projectPath.isEmpty();
         const std::shared_ptr<CProject> project = programWide         ? nullptr
                                                   : m_showing.project ? m_showing.project->shared_from_this()
                                                                       : FindProjectOf(window);
         if (!programWide && (!project || !MayOpen(window.kind, *project)))
-            return;
+            return nullptr;
         if (!IsGranted(window.kind, project.get()))
-            return;
+            return nullptr;
         Connected<DockingBars>().HideForView();
         m_step = ShowStep::Opening;
         MDIFrame* frame = OpenFrame(window, project);
         m_step = ShowStep::Opened;
         if (frame && project && !HasFullAccess())
             frame->View()->CallUpdate(ProjectViewHint::RightsChanged);
-        if (frame && window.showState == FrameShowState::Minimized)
-            frame->showMinimized();
-        else if (frame && window.showState == FrameShowState::Maximized)
-            frame->showMaximized();
+        if (frame)
+            Restore(*frame, window.showState);
+        return frame;
+    }
+
+    static void Restore(MDIFrame& frame, FrameShowState state)
+    {
+        if (state == FrameShowState::Minimized)
+            frame.showMinimized();
+        else if (state == FrameShowState::Maximized)
+            frame.showMaximized();
     }
 
 private:
@@ -321,6 +339,17 @@ private:
     std::map<const CProject*, std::optional<AutoFileSelection>> m_chosenFiles;
 };
 
+/// The last one is on top, however long the others have taken.
+void RestoreOrder(const std::vector<QPointer<MDIFrame>>& frames, const std::vector<PWMBaseInfo>& windows)
+{
+    for (std::size_t index = 0; index < frames.size(); ++index) {
+        if (!frames[index] || frames[index]->isMinimized())
+            continue;
+        TheMDIClient()->ActivateFrame(*frames[index]);
+        LayoutOpener::Restore(*frames[index], windows[index].showState);
+    }
+}
+
 } // namespace
 
 std::shared_ptr<CProject> FindProjectOf(const PWMBaseInfo& window)
@@ -410,10 +439,17 @@ void ShowLayout(PWMLayoutInfo layout, const LayoutShowing& showing)
             CloseAllViewsAndGlobalWindows(showing.project);
         step = ShowStep::Closed;
         LayoutOpener opener(showing, step);
-        for (const PWMBaseInfo& window : layout.windows) {
-            kind = window.kind;
-            opener.Open(window);
+        // After a start nobody may be there to answer, and the live windows are needed.
+        std::vector<QPointer<MDIFrame>> frames(layout.windows.size());
+        for (const bool mayAsk : {false, true}) {
+            for (std::size_t index = 0; index < frames.size(); ++index) {
+                kind = layout.windows[index].kind;
+                if (MayAsk(kind) == mayAsk)
+                    frames[index] = opener.Open(layout.windows[index]);
+            }
         }
+        if (!std::ranges::is_partitioned(layout.windows, [](const auto& window) { return !MayAsk(window.kind); }))
+            RestoreOrder(frames, layout.windows);
     } catch (...) {
         constexpr int PumpedMessages = 0; // Windows close at once.
         LogCaughtException(FormatBytes("ProjectWindowManager::ShowLayout: ErrorCode %d, %d, %d, %s", int(step),

@@ -1,5 +1,6 @@
 #include "features/alarms/ui/history/alarm_history_window.h"
 
+#include "common/brief_notes.h"
 #include "common/busy.h"
 #include "common/files/paths.h"
 #include "common/format.h"
@@ -93,8 +94,8 @@ TimeRange OfferedRange(const CProject& project)
 
 std::optional<TimeRange> AskRange(const CProject& project)
 {
-    const RequestResult answer =
-        ShowRequestDialog(text::ZelkMessage, text::SelectAlarmDisplay, text::AllAlarmsButton, text::TimeRangeChoice);
+    const RequestResult answer = ShowRequestDialog(text::ZelkMessage, text::SelectAlarmDisplay, text::AllAlarmsButton,
+                                                   text::TimeRangeChoice, {.autoCloseSeconds = BriefNotes::Seconds()});
     if (answer != REQ_NO)
         return answer == REQ_YES ? std::optional(AllTimes) : std::nullopt;
     const TimeRange offered = OfferedRange(project);
