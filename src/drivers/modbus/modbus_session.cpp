@@ -15,6 +15,8 @@ namespace {
 
 constexpr int FifoPeriodRegister = 255;
 constexpr double MillisecondsPerSecond = 1000;
+constexpr int LastFinalException = 3;
+constexpr double BusyPause = 0.05;
 constexpr int GatewayPathUnavailable = 10;
 constexpr int GatewayTargetSilent = 11;
 
@@ -29,6 +31,7 @@ const char* NameOfException(int code)
         return "illegal data value";
     case 4:
         return "device failure";
+    case 5:
     case 6:
         return "device busy";
     default:
@@ -43,7 +46,7 @@ ModbusSession::ModbusSession(int deviceIndex, const ModbusSettings& settings)
       m_settings(settings), m_framing(ModbusFraming::Of(deviceIndex)),
       m_fifo(settings.useFifo && Startup()->deviceMode.Has(DeviceMode::ModbusFifoMode)),
       m_countsTransactions(!Startup()->deviceMode.Has(DeviceMode::ModbusTransactionIdZero)),
-      m_blocks(MakeModbusBlocks(settings.readList, m_fifo ? MaxFifoSamples : 1)), m_reportedExceptions(m_blocks.size()),
+      m_blocks(MakeModbusBlocks(settings.readList, m_fifo ? MaxFifoSamples : 1)), m_refusals(m_blocks.size()),
       m_writer(!settings.readList.empty(),
                [=, this](DeviceOutputInfo& job) { return TakeModbusOutputFrame(deviceIndex, m_settings, job); }),
       m_history(deviceIndex, settings)
@@ -96,23 +99,27 @@ void ModbusSession::ReplyBrokeOff(const DriverCall& call, QByteArrayView receive
 
 double ModbusSession::Pause(const DriverCall&)
 {
-    return m_settings.waitMilliseconds / MillisecondsPerSecond;
+    return std::max(m_settings.waitMilliseconds / MillisecondsPerSecond, m_busySince ? BusyPause : 0);
 }
 
 SteppedPoll::Request ModbusSession::MakeRequest(const DriverCall& call, int number)
 {
     TraceModbus(call.index, "Modbus start sending:");
+    if (number == 0) {
+        m_block = 0;
+        m_busySince.reset();
+    }
     if (number == 0 && m_fifo)
         m_samples = std::clamp(TruncateToInt(std::round(call.device.sampleInterval / m_settings.samplePeriod)), 1,
                                MaxFifoSamples);
-    const ModbusBlock& block = m_blocks[number];
+    const ModbusBlock& block = m_blocks[m_block];
     m_exchange = ModbusExchange::Read(m_framing, m_countsTransactions ? ++m_transaction : 0, block.start,
                                       block.quantity * m_samples);
     TraceModbus(call.index, "Modbus sent:", m_exchange.Request());
     return {m_exchange.Request(), m_exchange.ReplyLength()};
 }
 
-SteppedPoll::Reply ModbusSession::TakeReply(const DriverCall& call, int number, QByteArrayView received, ScanRecord)
+SteppedPoll::Reply ModbusSession::TakeReply(const DriverCall& call, int, QByteArrayView received, ScanRecord)
 {
     using enum ModbusExchange::Verdict;
     const ModbusExchange::Verdict verdict = m_exchange.Judge(received);
@@ -121,11 +128,15 @@ SteppedPoll::Reply ModbusSession::TakeReply(const DriverCall& call, int number, 
     TraceModbus(call.index, verdict == Malformed && m_framing.rtu ? "Modbus CRC error" : "Modbus received:", received);
     if (verdict == Malformed || (verdict == Refused && IsUnitAway(received)))
         return m_framing.rtu ? Reply::Invalid : Reply::Misfit;
+    if (verdict == Refused && MayAnswerSoon(call, m_exchange.ExceptionCode(received)))
+        return Reply::Taken; // and the same request again
+    m_busySince.reset();
+    m_refusals[m_block].isLasting = verdict == Refused;
     if (verdict == Refused)
-        ReportRefusal(call, number, m_exchange.ExceptionCode(received));
-    StoreBlock(call.own, m_blocks[number],
+        ReportRefusal(call, m_exchange.ExceptionCode(received));
+    StoreBlock(call.own, m_blocks[m_block],
                verdict == Answered ? std::optional(m_exchange.Data(received)) : std::nullopt);
-    if (number + 1 < std::ssize(m_blocks))
+    if (++m_block < m_blocks.size())
         return Reply::Taken;
     // Only now that the device has answered: the writes wait, and must not hold
     // the other devices up in vain.
@@ -141,12 +152,23 @@ bool ModbusSession::IsUnitAway(QByteArrayView refusal) const
     return !m_framing.rtu && m_framing.checkHeader && (code == GatewayPathUnavailable || code == GatewayTargetSilent);
 }
 
-/// Once, since a wrong address is refused at each scan.
-void ModbusSession::ReportRefusal(const DriverCall& call, int number, int exceptionCode)
+/// A busy device is asked again until the time-out is over. One that was busy for so long in the last scan would cost
+/// the others each scan.
+bool ModbusSession::MayAnswerSoon(const DriverCall& call, int exceptionCode)
 {
-    if (std::exchange(m_reportedExceptions[number], exceptionCode) == exceptionCode)
+    if (exceptionCode <= LastFinalException || m_refusals[m_block].isLasting)
+        return false;
+    const double now = GetPerformanceSeconds();
+    m_busySince = m_busySince.value_or(now);
+    return now - *m_busySince < call.device.timeout;
+}
+
+/// Once, since a wrong address is refused at each scan.
+void ModbusSession::ReportRefusal(const DriverCall& call, int exceptionCode)
+{
+    if (std::exchange(m_refusals[m_block].reportedException, exceptionCode) == exceptionCode)
         return;
-    const ModbusBlock& block = m_blocks[number];
+    const ModbusBlock& block = m_blocks[m_block];
     const int first = m_settings.readList[block.firstEntry].address;
     const int last = first + block.quantity - 1;
     call.own.messageCode = static_cast<int>(MessageKind::DeviceReportsError);

@@ -34,8 +34,15 @@ protected:
     void ReplyBrokeOff(const DriverCall& call, QByteArrayView received) override;
 
 private:
+    /// How the device has refused one block.
+    struct Refusal {
+        int reportedException = 0; ///< The last one; 0 for none.
+        bool isLasting = false;    ///< In the last scan, to the end.
+    };
+
     bool IsUnitAway(QByteArrayView refusal) const;
-    void ReportRefusal(const DriverCall& call, int number, int exceptionCode);
+    bool MayAnswerSoon(const DriverCall& call, int exceptionCode);
+    void ReportRefusal(const DriverCall& call, int exceptionCode);
     void StoreBlock(DeviceScans& device, const ModbusBlock& block, std::optional<QByteArrayView> data) const;
 
     const ModbusSettings m_settings;
@@ -43,7 +50,9 @@ private:
     const bool m_fifo;
     const bool m_countsTransactions;
     const std::vector<ModbusBlock> m_blocks;
-    std::vector<int> m_reportedExceptions; ///< For each block, the last one; 0 for none.
+    std::vector<Refusal> m_refusals; ///< For each block.
+    std::size_t m_block = 0;         ///< The one that is being asked for.
+    std::optional<double> m_busySince;
     ModbusExchange m_exchange;
     std::uint16_t m_transaction = 0;
     int m_samples = 1;

@@ -125,11 +125,12 @@ protected:
         }
     }
 
-    QByteArray Reply(char value) const
+    QByteArray Reply(char value) const { return Frame(QByteArray::fromHex("01030200") + value); }
+    QByteArray Refusal(char exceptionCode) const { return Frame(QByteArray::fromHex("0183") + exceptionCode); }
+    QByteArray Frame(const QByteArray& body) const
     {
-        const QByteArray body = QByteArray::fromHex("01030200") + value;
         if (!settings.rtu)
-            return QByteArray::fromHex("000000000005") + body;
+            return QByteArray::fromHex("0000000000") + static_cast<char>(body.size()) + body;
         const QByteArray crc = DataFileDecoder::Crc(body);
         return body + crc[1] + crc[0];
     }
@@ -479,6 +480,33 @@ TEST_F(ModbusOverTcp, ASingleTimeOutSwitchesNoCoilAsAReconnectionDoes)
     for (int scan = 0; scan < 3; ++scan)
         EXPECT_THAT(Scan(), ElementsAre(7, 7));
     EXPECT_EQ(coilWrites, 1);
+}
+
+TEST_P(ModbusPeer, ADeviceThatIsBusyIsAskedAgain)
+{
+    settings.readList = {{.address = 40001}};
+    Connect();
+    device.retries = 0;
+    device.timeout = 0.5;
+    int refusals = 3;
+    int requests = 0;
+    peer->Serve(
+        [&](const QByteArray&) {
+            ++requests;
+            return refusals > 0 && refusals-- > 0 ? Refusal(6) : Reply(7);
+        },
+        {});
+    ASSERT_EQ(Prepare(), DEV_STATUS_CONTINUE);
+    EXPECT_THAT(Scan(), ElementsAre(7));
+    EXPECT_EQ(device.messageText, "");
+
+    // One that stays busy loses its value, but holds up only one scan.
+    refusals = 1000;
+    EXPECT_THAT(Scan(), ElementsAre(NoValue));
+    EXPECT_EQ(device.messageText, "Register 40001: exception 6 (device busy)");
+    requests = 0;
+    EXPECT_THAT(Scan(), ElementsAre(NoValue));
+    EXPECT_EQ(requests, 1);
 }
 
 TEST_P(ModbusPeer, BadRepliesNeverBecomeValues)
