@@ -11,7 +11,7 @@ constexpr double SilenceAfterAnswer = 0.03;
 
 class CTPoll : public SteppedPoll {
 public:
-    explicit CTPoll(const CTDeviceSettings& settings)
+    explicit CTPoll(const CTDeviceSettings& settings) : SteppedPoll({.anonymousReplies = true})
     {
         for (int channel = 0; channel < std::ssize(settings.channelRead); ++channel) {
             if (settings.channelRead[channel])

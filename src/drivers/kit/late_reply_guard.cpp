@@ -28,6 +28,8 @@ constexpr int MostKept = 1000;
 constexpr int MostUselessConnections = 2;
 /// An instrument that talks by itself never falls quiet. In real time, so that no wait depends on the program clock.
 constexpr std::chrono::seconds LongestSettling{1};
+/// Since the request. Converters and radio links stand still for some seconds.
+constexpr double LongestPauseOfLine = 7;
 /// Nothing keeps requests for longer than that behind the end of a measurement.
 constexpr double LongestDebt = SecondsPerDay;
 
@@ -62,12 +64,29 @@ double LateReplyGuard::ExtraTime(const DeviceSettings& device)
     return device.interfaceType == InterfaceType::GPIB ? 0 : std::min<double>(device.timeout, LongestLateness);
 }
 
-LateReplyGuard::Debt& LateReplyGuard::DebtOf(int deviceIndex)
+bool LateReplyGuard::IsStillAwaited(int deviceIndex, double overtime) const
+{
+    const DeviceSettings& device = GetDevice(deviceIndex);
+    if (overtime <= ExtraTime(device))
+        return true;
+    if (m_sender == ReplySender::Named || device.interfaceType == InterfaceType::GPIB ||
+        device.timeout + overtime > LongestPauseOfLine)
+        return false;
+    const bool isLost = m_lostReplyTime != 0 && GetPerformanceSeconds() - m_lostReplyTime < SecondsPerHour &&
+                        (!m_line || m_line->lateReplyTime < m_lostReplyTime);
+    return !isLost && IsPortShared(deviceIndex);
+}
+
+LateReplyGuard::Line& LateReplyGuard::LineOf(int deviceIndex) const
 {
     using DeviceAndPort = std::tuple<DeviceType, int, InterfaceType, int, QString>;
-    static std::map<DeviceAndPort, Debt> debts;
+    static std::map<DeviceAndPort, Line> lines;
     const DeviceSettings& device = GetDevice(deviceIndex);
-    return debts[{device.type, device.specifier, device.interfaceType, device.address, device.netAddress}];
+    if (m_sender == ReplySender::Named)
+        return lines[{device.type, device.specifier, device.interfaceType, device.address, device.netAddress}];
+    if (IsSerialInterface(device.interfaceType))
+        return lines[{NoDeviceType, 0, InterfaceType::COMPORT, device.address, {}}];
+    return lines[{NoDeviceType, 0, device.interfaceType, device.address, device.netAddress.toLower()}];
 }
 
 void LateReplyGuard::BeginScan(int deviceIndex, bool mayAskSeveral)
@@ -75,46 +94,72 @@ void LateReplyGuard::BeginScan(int deviceIndex, bool mayAskSeveral)
     // Nothing is late there: see `ExtraTime`.
     if (GetDevice(deviceIndex).interfaceType == InterfaceType::GPIB)
         return;
-    if (!m_debt) {
-        m_debt = &DebtOf(deviceIndex);
-        const bool isOpen = m_debt->unanswered > 0 && GetPerformanceSeconds() - m_debt->time < LongestDebt;
-        if (isOpen && (mayAskSeveral || IsPortShared(deviceIndex)))
-            TakeOver(*m_debt, deviceIndex);
-    }
-    *m_debt = {std::max(m_unanswered, 0) + 1, m_longestTime, GetPerformanceSeconds()};
+    const bool isFirst = !m_line;
+    if (isFirst)
+        m_line = &LineOf(deviceIndex);
+    const bool isOpen = m_line->unanswered > 0 && GetPerformanceSeconds() - m_line->time < LongestDebt;
+    if (isFirst && isOpen && (mayAskSeveral || IsPortShared(deviceIndex)))
+        TakeOver(*m_line, deviceIndex);
+    else if (!isFirst && m_line->user != this)
+        FollowOthers(*m_line, deviceIndex);
+    LeaveToOthers(std::max(m_unanswered, 0) + 1);
 }
 
 void LateReplyGuard::EndScan()
 {
-    if (m_debt)
-        *m_debt = {IsReplyOwed() ? std::max(m_unanswered, 1) : 0, m_longestTime, GetPerformanceSeconds()};
+    if (m_line)
+        LeaveToOthers(IsReplyOwed() ? std::max(m_unanswered, 1) : 0);
 }
 
-void LateReplyGuard::TakeOver(const Debt& debt, int deviceIndex)
+void LateReplyGuard::LeaveToOthers(int unanswered)
+{
+    *m_line = {this, unanswered, m_mayBeBehind, m_longestTime, GetPerformanceSeconds(), m_line->lateReplyTime};
+}
+
+void LateReplyGuard::TakeOver(const Line& line, int deviceIndex)
 {
     NoteTimeOut(deviceIndex, false);
+    m_lostReplyTime = 0;
     m_networkLateness = 0;
     m_owed = MostOwed;
     // The start of this measurement may have asked in vain, too.
-    m_unanswered = debt.unanswered + MostOwed;
-    m_longestTime = m_meanTime = debt.longestTime;
+    m_unanswered = line.unanswered + MostOwed;
+    m_longestTime = m_meanTime = line.longestTime;
+}
+
+/// Another device has used the line, and knows better what that owes.
+void LateReplyGuard::FollowOthers(const Line& line, int deviceIndex)
+{
+    m_unanswered = line.unanswered;
+    m_owed = std::min(m_unanswered, MostOwed);
+    m_mayBeBehind = line.mayBeBehind;
+    m_checkEnd.reset();
+    if (m_owed > 0)
+        SetLateness(GetDevice(deviceIndex));
+    m_canMixUp = true;
+}
+
+void LateReplyGuard::SetLateness(const DeviceInterfaceData& device)
+{
+    m_lateness = ExtraTime(device);
+    m_timeout = device.timeout;
+    const double spacing = device.timeout + 2 * m_lateness;
+    m_networkLateness = device.interfaceType == InterfaceType::ETHERNET && spacing < LongestNetworkDelay ? spacing : 0;
 }
 
 void LateReplyGuard::NoteTimeOut(int deviceIndex, bool replyHasBegun)
 {
     const DeviceInterfaceData& device = GetDevice(deviceIndex);
     const bool onBus = device.interfaceType == InterfaceType::GPIB;
-    m_lateness = ExtraTime(device);
+    SetLateness(device);
+    m_lostReplyTime = GetPerformanceSeconds();
     const bool onNetwork = device.interfaceType == InterfaceType::ETHERNET;
     // What is missing of a reply comes as late as a whole one, and would pass for the next.
     if (!onBus && (!replyHasBegun || onNetwork)) {
         m_owed = std::min(m_owed + 1, MostOwed);
         m_unanswered = std::min(m_unanswered + 1, MostKept);
     }
-    m_timeout = device.timeout;
     m_canMixUp = m_canMixUp || IsPortShared(deviceIndex);
-    const double spacing = device.timeout + 2 * m_lateness;
-    m_networkLateness = onNetwork && spacing < LongestNetworkDelay ? spacing : 0;
     BeginQuietPeriod(replyHasBegun ? PauseAfterReply : 0);
 }
 
@@ -126,6 +171,7 @@ void LateReplyGuard::NoteBadReply()
 bool LateReplyGuard::HasSettled(int discardedBytes)
 {
     const double now = GetPerformanceSeconds();
+    NoteLateBytes(discardedBytes);
     if (discardedBytes > 0)
         m_quietUntil = std::max(m_quietUntil, now + m_pause);
     if (now >= m_quietUntil) {
@@ -143,9 +189,17 @@ bool LateReplyGuard::HasSettled(int discardedBytes)
     return true;
 }
 
-void LateReplyGuard::NoteReply(double seconds)
+void LateReplyGuard::NoteLateBytes(int count)
 {
-    m_canMixUp = true;
+    if (count > 0 && IsReplyOwed() && m_line)
+        m_line->lateReplyTime = GetPerformanceSeconds();
+}
+
+void LateReplyGuard::NoteReply(double seconds, bool isAskedSeveral)
+{
+    m_canMixUp = m_canMixUp || isAskedSeveral;
+    if (!isAskedSeveral && !(m_canMixUp && m_sender == ReplySender::Unknown))
+        return;
     const bool isNetworkSlow = seconds > PromptReply && m_networkLateness > m_lateness;
     BeginCheck(std::max(isNetworkSlow ? m_networkLateness : m_lateness, LongestAnswer()));
 }
@@ -178,6 +232,7 @@ LateReplyGuard::Verdict LateReplyGuard::CheckReply(int discardedBytes)
                                           : m_lateness);
     if (discardedBytes == 0 && now < *m_checkEnd && !m_giveUp.hasExpired())
         return Verdict::Waiting;
+    NoteLateBytes(discardedBytes);
     m_mayBeBehind = IsReplyOwed() && discardedBytes == 0;
     // Two have come: the one of now, or another that was missing, and one that was.
     m_owed = discardedBytes > 0 ? std::max(m_owed - 1, 0) : 0;

@@ -4,16 +4,25 @@
 
 #include <QDeadlineTimer>
 
+/// Whether a reply tells which device on the line it comes from.
+enum class ReplySender {
+    Named,
+    Unknown
+};
+
 /// Keeps a reply that comes after its time-out from passing for the answer to a later request, on a link whose replies
 /// carry no number. The line must fall quiet before the next request; and if the missing reply has not come by then,
 /// the next reply counts only when no second one follows it. Should that be late as well, each reply from then on is
 /// the one to the question before, which shows behind the last of the scan. After a long silence all its requests may
 /// be answered, one after another; that matters where the answer to one could pass for that to another, while an
-/// instrument that is asked a single thing, or talks by itself, gives readings of now. It never waits: the caller
-/// discards its input at each step and says how much there was. What a measurement has asked in vain may still be
-/// answered during the next one of the same device on the same port, which knows of it. Measurement thread.
+/// instrument that is asked a single thing, or talks by itself, gives readings of now. Where devices share a line and a
+/// reply could be that of any of them, the line owes it, and whoever asks next there takes care. It never waits: the
+/// caller discards its input at each step and says how much there was. What a measurement has asked in vain may still
+/// be answered during the next one on the same port, which knows of it. Measurement thread.
 class LateReplyGuard {
 public:
+    explicit LateReplyGuard(ReplySender sender = ReplySender::Named) : m_sender(sender) {}
+
     enum class Verdict {
         Waiting,
         Alone,
@@ -23,10 +32,15 @@ public:
     /// To be added to the time-out. The line must be quiet for so long before the next request, and a reply that comes
     /// meanwhile is still the answer.
     static double ExtraTime(const DeviceSettings& device);
-    /// Before the first request of a scan, and of each retry. The first time, it recalls what the last measurement has
-    /// asked in vain, where that matters: if several different requests may go to the instrument, or over its port.
+    /// Whether the reply may still be the answer, so many seconds behind the time-out. A line that stands still for
+    /// seconds would give it to the next device that asks there. So its device waits longer, unless that was in vain.
+    bool IsStillAwaited(int deviceIndex, double overtime) const;
+    /// Before the first request of a scan, and of each retry. It recalls what others have asked in vain on the line;
+    /// the first time also what the last measurement has, where that matters: if several different requests may go to
+    /// the instrument, or over its port.
     void BeginScan(int deviceIndex, bool mayAskSeveral = true);
-    /// However the scan ends. Without it, the measurement was stopped during a request.
+    /// However the scan or an attempt ends, before others may use the port. Without it, the measurement was stopped
+    /// during a request.
     void EndScan();
     /// Both are followed by `HasSettled` until that is true.
     void NoteTimeOut(int deviceIndex, bool replyHasBegun);
@@ -37,9 +51,12 @@ public:
     bool IsReplyOwed() const { return m_owed > 0; }
     /// Then the last reply of a scan is followed by `CheckReply`, too.
     bool MayBeBehind() const { return m_mayBeBehind; }
-    /// Before the check, where a reply could pass for the answer to another question: how long it has taken. Unless it
-    /// came at once, the network may be slow throughout, and the check lasts until the true answer would be there.
-    void NoteReply(double seconds);
+    /// A reply could pass for the answer to another question.
+    bool CanMixUp() const { return m_canMixUp; }
+    /// Before the check: how long the reply has taken, and whether the device is asked several questions. Where it
+    /// could pass for the answer to another one, the network may be slow throughout unless it came at once, and the
+    /// check lasts until the true answer would be there.
+    void NoteReply(double seconds, bool isAskedSeveral);
     Verdict CheckReply(int discardedBytes);
     /// Before a retry, once `HasSettled`: ends a direct connection that the device shares with none, if it still owes a
     /// reply. What a slow network holds back cannot follow to the next one, which the caller makes. But a converter,
@@ -57,22 +74,31 @@ public:
     void ForgetDelayIfDisconnected(int deviceIndex);
 
 private:
-    /// What a measurement leaves behind.
-    struct Debt {
+    /// What is left behind for those who ask next.
+    struct Line {
+        const LateReplyGuard* user = nullptr; ///< The last one.
         int unanswered = 0;
+        bool mayBeBehind = false;
         double longestTime = 0;
-        double time = 0; ///< When it was noted.
+        double time = 0;          ///< When it was noted.
+        double lateReplyTime = 0; ///< When one came that was not waited for any more; 0 for never.
     };
 
-    static Debt& DebtOf(int deviceIndex);
-    void TakeOver(const Debt& debt, int deviceIndex);
+    Line& LineOf(int deviceIndex) const;
+    void TakeOver(const Line& line, int deviceIndex);
+    void FollowOthers(const Line& line, int deviceIndex);
+    void LeaveToOthers(int unanswered);
+    void NoteLateBytes(int count);
+    void SetLateness(const DeviceInterfaceData& device);
     void BeginQuietPeriod(double seconds);
     void BeginCheck(double seconds);
     void BeginDraining();
     bool IsAfterLongSilence() const;
     double LongestAnswer() const;
 
-    Debt* m_debt = nullptr;       ///< Null before the first scan.
+    const ReplySender m_sender;
+    Line* m_line = nullptr;       ///< Null before the first scan.
+    double m_lostReplyTime = 0;   ///< When one was waited for in vain; 0 for never.
     int m_owed = 0;               ///< How many replies may still come.
     int m_unanswered = 0;         ///< Requests whose replies may still come.
     bool m_canMixUp = false;      ///< Several different requests go to the instrument, or over its port.

@@ -252,6 +252,8 @@ DeviceStatus SteppedPoll::AwaitJob(const DriverCall& call)
     if (std::exchange(m_recovering, false)) {
         if (!HasDeviceJobSucceeded(call.index)) {
             Trace(call, "Recovery failed");
+            if (m_rules.anonymousReplies)
+                m_lateReplies.NoteTimeOut(call.index, false);
             ReconnectDevice(call.index);
             return Finish(call, DEV_STATUS_ERROR);
         }
@@ -384,8 +386,8 @@ DeviceStatus SteppedPoll::AwaitReply(const DriverCall& call)
     const bool isOwed = m_lateReplies.IsReplyOwed();
     if (!isOwed && !(m_lateReplies.MayBeBehind() && (m_reply == Reply::TakenLast || surplus > 0)))
         return Proceed(call);
-    if (isOwed && (m_number > 0 || m_reply == Reply::Taken))
-        m_lateReplies.NoteReply(SecondsInPhase());
+    if (isOwed)
+        m_lateReplies.NoteReply(SecondsInPhase(), m_number > 0 || m_reply == Reply::Taken);
     m_surplus = surplus;
     return Enter(call, Phase::CheckForLateReply);
 }
@@ -403,8 +405,8 @@ DeviceStatus SteppedPoll::CheckTimeOut(const DriverCall& call, QByteArrayView re
         m_phaseStart = GetPerformanceSeconds();
     const bool connected = IsLinkUp(call);
     const bool canMixUpReplies = !m_rules.numberedReplies && !m_rules.connectionPerRequest;
-    const double extraTime = canMixUpReplies ? LateReplyGuard::ExtraTime(call.device) : 0;
-    if (connected && SecondsInPhase() <= call.device.timeout + m_request.extraSeconds + extraTime)
+    const double overtime = SecondsInPhase() - call.device.timeout - m_request.extraSeconds;
+    if (connected && (overtime <= 0 || (canMixUpReplies && m_lateReplies.IsStillAwaited(call.index, overtime))))
         return DEV_STATUS_BUSY;
     Trace(call, connected ? "GetData Timeout" : "Connection down");
     if (!received.isEmpty())
@@ -481,6 +483,7 @@ DeviceStatus SteppedPoll::Settle(const DriverCall& call)
     if (connected && m_asksSeveral && call.device.retryCount < limit && !m_rules.recoveryPause &&
         !m_rules.setsUpConnection)
         m_lateReplies.EndConnection(call.index);
+    m_lateReplies.EndScan();
     DeselectDevice(call.index);
     if ((connected || ownConnection) && call.own.retryCount++ < limit)
         return Enter(call, Phase::PauseBeforeRetry);

@@ -15,6 +15,8 @@ struct PollRules {
     bool secondRetryLimit = false;
     /// A reply names its request, so that `TakeReply` can tell a late one and the line need not fall quiet first.
     bool numberedReplies = false;
+    /// A reply does not tell which device on the line it comes from.
+    bool anonymousReplies = false;
     /// The instrument takes one request for each connection. The driver opens nothing for the measurement.
     bool connectionPerRequest = false;
     /// A new connection begins with a setup, so a retry after a time-out keeps the one that there is.
@@ -35,7 +37,10 @@ struct PollRules {
 /// it and keeps it as the device's `driverRuntime`. Measurement thread.
 class SteppedPoll : public DriverData {
 public:
-    explicit SteppedPoll(const PollRules& rules = {}) : m_rules(rules) {}
+    explicit SteppedPoll(const PollRules& rules = {})
+        : m_rules(rules), m_lateReplies(rules.anonymousReplies ? ReplySender::Unknown : ReplySender::Named)
+    {
+    }
 
     /// The answer to `DEV_CMD_GET_DATA`: `DEV_STATUS_BUSY` until it is `DEV_STATUS_DONE` or `DEV_STATUS_ERROR`, or
     /// `DEV_STATUS_PENDING` when there are no new data, as during a long job (device_jobs.h).

@@ -30,7 +30,8 @@ void SendSettings(int index, const MetisSettings& settings)
 class MetisPoll : public SteppedPoll {
 public:
     explicit MetisPoll(std::vector<MetisValue> values)
-        : SteppedPoll({.recoveryPause = RecoveryPause, .recoveryChecksSetup = true}), m_values(std::move(values))
+        : SteppedPoll({.anonymousReplies = true, .recoveryPause = RecoveryPause, .recoveryChecksSetup = true}),
+          m_values(std::move(values))
     {
     }
 

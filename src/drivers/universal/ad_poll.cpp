@@ -206,7 +206,8 @@ DeviceStatus ADPoll::RunLines()
             break;
         }
     }
-    if (const std::optional<DeviceStatus> status = CheckForLateReply(m_asksSeveral && m_lateReplies.MayBeBehind()))
+    if (const std::optional<DeviceStatus> status =
+            CheckForLateReply(m_lateReplies.CanMixUp() && m_lateReplies.MayBeBehind()))
         return *status;
     return Finish(DEV_STATUS_DONE);
 }
@@ -244,8 +245,8 @@ DeviceStatus ADPoll::ReceiveReplies()
         if (m_scan.seriesCount >= line.info.ChannelCount()) {
             m_scan.unread = static_cast<int>(received->sliced(m_scan.consumed).trimmed().size());
             m_lateReplies.NoteAnswer(SecondsSince(m_scan.requestTime));
-            if (m_lateReplies.IsReplyOwed() && m_asksSeveral)
-                m_lateReplies.NoteReply(SecondsSince(m_scan.requestTime));
+            if (m_lateReplies.IsReplyOwed())
+                m_lateReplies.NoteReply(SecondsSince(m_scan.requestTime), m_asksSeveral);
             ++m_scan.line;
             return Enter(Phase::RunLines);
         }
@@ -335,8 +336,8 @@ void ADPoll::ReportRefusedText(int channel, QByteArrayView text)
 
 DeviceStatus ADPoll::CheckTimeOut(bool receivedSome)
 {
-    if (m_link.IsConnected() &&
-        SecondsSince(m_scan.requestTime) <= m_device.timeout + LateReplyGuard::ExtraTime(m_device))
+    const double overtime = SecondsSince(m_scan.requestTime) - m_device.timeout;
+    if (m_link.IsConnected() && (overtime <= 0 || m_lateReplies.IsStillAwaited(m_link.Index(), overtime)))
         return DEV_STATUS_BUSY;
     m_scan.brokeOff = receivedSome;
     m_lateReplies.NoteTimeOut(m_link.Index(), receivedSome);
@@ -397,6 +398,7 @@ std::optional<DeviceStatus> ADPoll::CheckForLateReply(bool mayBeBehind)
 DeviceStatus ADPoll::RetryOrFail()
 {
     if (m_link.IsConnected() && m_device.retryCount++ < m_device.retries) {
+        m_lateReplies.EndScan();
         m_link.EndDialogue();
         return Enter(Phase::Start);
     }
@@ -468,8 +470,8 @@ DeviceStatus ADPoll::FailAndRecover()
 
 DeviceStatus ADPoll::Finish(DeviceStatus status)
 {
-    m_link.EndDialogue();
     m_lateReplies.EndScan();
+    m_link.EndDialogue();
     m_device.retryCount = 0;
     m_device.scanCount = status == DEV_STATUS_DONE ? 1 : 0;
     if (status == DEV_STATUS_DONE) {

@@ -102,7 +102,7 @@ private:
     ADReplyState m_scan;
     QByteArray m_reply;
     std::set<int> m_refusing; ///< Channels that once had a text in place of their number.
-    LateReplyGuard m_lateReplies;
+    LateReplyGuard m_lateReplies{ReplySender::Unknown};
 
     ADCmdInfo m_startCommand;
     bool m_isRestartDue = false; ///< An instrument that was off has forgotten what the start command set up.

@@ -1,0 +1,125 @@
+// Text instruments that share a serial line, under the whole engine.
+
+#include "common/time/clock.h"
+#include "drivers/universal/universal_driver.h"
+#include "engine/devices/commands/command_processor.h"
+#include "engine/devices/connection/device_io.h"
+#include "engine/devices/ports/xcom.h"
+#include "engine/devices/table/device_types.h"
+#include "support/data_file_decoder.h"
+#include "support/peers.h"
+#include "support/test_engine.h"
+#include "support/test_folder.h"
+
+#include <QDeadlineTimer>
+
+#include <gtest/gtest.h>
+
+#include <deque>
+#include <poll.h>
+#include <random>
+#include <unistd.h>
+
+namespace {
+
+constexpr int ComNumber = 7;
+constexpr int Instruments = 4;
+constexpr double AnswerSeconds = 0.03;
+constexpr double Step = 0.01;
+constexpr int NumberFactor = 10000;
+
+/// Each answers "1?" with its number and a count. Whatever stands on the line is answered in turn, on the test's clock.
+class SharedLine : public testing::Test {
+protected:
+    SharedLine()
+    {
+        for (int number = 1; number <= Instruments; ++number) {
+            const int index = engine.devices.Add(DeviceType::ALLDRV);
+            DeviceInterfaceData& device = GetDevice(index);
+            device.interfaceType = InterfaceType::COMPORT;
+            device.address = ComNumber;
+            auto& settings = UniversalDriver::SettingsOf(device);
+            settings.commands[0] = {.type = ADLineType::Send, .text = QString("%1?").arg(number)};
+            settings.commands[1] = {.type = ADLineType::Receive};
+            settings.commands[2] = {.type = ADLineType::Evaluate, .channelName = "T", .length = 8};
+            SendDeviceCommand(DEV_CMD_GET_CHANNEL_NAMES, index);
+            indexes.push_back(index);
+            if (!project)
+                project = engine.MakeProject(index);
+            else
+                AddDeviceChannels(*project, index);
+        }
+        project->settings.format = {.saveMode = SaveMode::FixedBlocks, .blockCrc = true};
+    }
+
+    void ServeLine()
+    {
+        char chunk[100];
+        for (pollfd input{line.Descriptor(), POLLIN, 0}; poll(&input, 1, 0) > 0;)
+            unread.append(chunk, std::max<ssize_t>(read(line.Descriptor(), chunk, sizeof chunk), 0));
+        const double now = GetPerformanceSeconds();
+        for (qsizetype end = 0; (end = unread.indexOf('\n')) >= 0; unread.remove(0, end + 1))
+            requests.push_back(unread.first(end));
+        if (!requests.empty() && !answerTime)
+            answerTime = now + AnswerSeconds + pause();
+        if (!answerTime || now < *answerTime)
+            return;
+        answerTime.reset();
+        const int number = requests.front().first(1).toInt();
+        requests.pop_front();
+        if (number == missing)
+            return;
+        const QByteArray answer = QByteArray::number(number * NumberFactor + ++count % NumberFactor) + "\n";
+        line.Write(answer);
+        const QDeadlineTimer limit(1000);
+        while (GetDeviceSerialPort(indexes[0])->BytesWaiting() < std::size_t(answer.size()) && !limit.hasExpired())
+            std::this_thread::yield();
+    }
+
+    void Record(int scans)
+    {
+        const QDeadlineTimer limit(std::chrono::minutes(5));
+        for (const int end = project->run.scanCount + scans; project->run.scanCount < end && !limit.hasExpired();) {
+            engine.clock.Advance(Step);
+            engine.Pass();
+            ServeLine();
+        }
+    }
+
+    PtyPeer line{ComNumber};
+    TestEngine engine;
+    std::vector<int> indexes;
+    std::shared_ptr<CProject> project;
+
+    std::function<double()> pause = [] { return 0.0; }; ///< Before the next answer, in seconds.
+    int missing = 0;                                    ///< The instrument that is not there.
+    QByteArray unread;
+    std::deque<QByteArray> requests;
+    std::optional<double> answerTime;
+    int count = 0;
+};
+
+} // namespace
+
+TEST_F(SharedLine, OneThatStandsStillGivesNoValueToANeighbour)
+{
+    ASSERT_EQ(engine.Start(*project), StartResult::Started);
+    Record(3);
+    std::mt19937 random(5);
+    pause = [&] { return random() % 10 == 0 ? std::uniform_real_distribution(0.0, 6.0)(random) : 0; };
+    Record(200);
+    pause = [] { return 0.0; };
+    Record(3);
+    engine.Stop(*project);
+
+    int values = 0;
+    for (const DecodedBlock& block :
+         DataFileDecoder({.channels = Instruments}).Decode(ReadTestFile(TestPath("Plant.dat"))).blocks) {
+        for (int channel = 0; channel < Instruments; ++channel) {
+            const DecodedValue value = block.values[channel].value();
+            values += value.status == 0;
+            ASSERT_TRUE(value.status != 0 || static_cast<int>(value.value) / NumberFactor == channel + 1);
+        }
+    }
+    EXPECT_GT(values, 200);
+}
