@@ -55,7 +55,11 @@ protected:
     void ServeLine()
     {
         char chunk[100];
-        for (pollfd input{line.Descriptor(), POLLIN, 0}; poll(&input, 1, 0) > 0;)
+        // What has just been sent takes a moment to arrive, during which the test's clock must stand.
+        const auto asking = std::ranges::find_if(indexes, [](int index) { return GetDevice(index).selected.load(); });
+        const double sendTime = asking == indexes.end() ? 0 : GetDevice(*asking).selectTime.load();
+        const bool isNew = sendTime != 0 && std::exchange(lastSendTime, sendTime) != sendTime;
+        for (pollfd input{line.Descriptor(), POLLIN, 0}; poll(&input, 1, isNew && unread.isEmpty() ? 1000 : 0) > 0;)
             unread.append(chunk, std::max<ssize_t>(read(line.Descriptor(), chunk, sizeof chunk), 0));
         const double now = GetPerformanceSeconds();
         for (qsizetype end = 0; (end = unread.indexOf('\n')) >= 0; unread.remove(0, end + 1))
@@ -76,6 +80,12 @@ protected:
             std::this_thread::yield();
     }
 
+    std::vector<DecodedBlock> StopAndDecode()
+    {
+        engine.Stop(*project);
+        return DataFileDecoder({.channels = Instruments}).Decode(ReadTestFile(TestPath("Plant.dat"))).blocks;
+    }
+
     void Record(int scans)
     {
         const QDeadlineTimer limit(std::chrono::minutes(5));
@@ -93,6 +103,7 @@ protected:
 
     std::function<double()> pause = [] { return 0.0; }; ///< Before the next answer, in seconds.
     int missing = 0;                                    ///< The instrument that is not there.
+    double lastSendTime = 0;
     QByteArray unread;
     std::deque<QByteArray> requests;
     std::optional<double> answerTime;
@@ -110,11 +121,9 @@ TEST_F(SharedLine, OneThatStandsStillGivesNoValueToANeighbour)
     Record(200);
     pause = [] { return 0.0; };
     Record(3);
-    engine.Stop(*project);
 
     int values = 0;
-    for (const DecodedBlock& block :
-         DataFileDecoder({.channels = Instruments}).Decode(ReadTestFile(TestPath("Plant.dat"))).blocks) {
+    for (const DecodedBlock& block : StopAndDecode()) {
         for (int channel = 0; channel < Instruments; ++channel) {
             const DecodedValue value = block.values[channel].value();
             values += value.status == 0;
@@ -122,4 +131,20 @@ TEST_F(SharedLine, OneThatStandsStillGivesNoValueToANeighbour)
         }
     }
     EXPECT_GT(values, 200);
+}
+
+TEST_F(SharedLine, ANeighbourThatIsGoneCostsTheOthersNoScansOnceItCountsAsFailed)
+{
+    ASSERT_EQ(engine.Start(*project), StartResult::Started);
+    Record(3);
+    missing = 1;
+    Record(150);
+    missing = 0;
+    Record(30);
+    const std::vector<DecodedBlock> blocks = StopAndDecode();
+    for (std::size_t scan = 30; scan < blocks.size(); ++scan) {
+        for (int channel = 1; channel < Instruments; ++channel)
+            EXPECT_EQ(blocks[scan].values[channel]->status, 0) << scan;
+    }
+    EXPECT_EQ(blocks.back().values[0]->status, 0);
 }

@@ -45,7 +45,7 @@ inline bool IsScanUnderWay(const CProject& project)
 inline bool IsScanHeldUp(const CProject& project)
 {
     return std::ranges::any_of(project.scanDevices, [](const ScanDeviceEntry& entry) {
-        if (!IsPolled(entry))
+        if (!IsPolled(entry) || entry.dataReceived)
             return false;
         const DeviceInterfaceData& device = GetDevice(entry.deviceIndex);
         const PollState state = device.engineRunMark;

@@ -12,6 +12,7 @@
 #include "engine/devices/commands/command_processor.h"
 #include "engine/devices/commands/device_command_block.h"
 #include "engine/devices/connection/device_connection.h"
+#include "engine/devices/connection/device_io.h"
 #include "engine/devices/ports/network.h"
 #include "engine/devices/ports/port.h"
 #include "engine/devices/table/device_interface_data.h"
@@ -135,27 +136,61 @@ bool ClaimDevice(DeviceInterfaceData& device)
 
 void DevicePoller::BeginPass()
 {
-    m_due.fill(false);
+    for (int index = 0; index < DeviceCount(); ++index)
+        m_polls[index].isDue = false;
 }
 
 void DevicePoller::RequestCatchUp(int index, double seconds)
 {
-    m_catchUpSpans[index] = std::max(m_catchUpSpans[index], seconds);
+    double& span = m_polls[index].catchUpSpan;
+    span = std::max(span, seconds);
 }
 
 void DevicePoller::MarkScanDevices(const CProject& project)
 {
     for (const ScanDeviceEntry& entry : project.scanDevices) {
-        if (!IsPolled(entry))
+        if (!IsPolled(entry) || entry.dataReceived)
             continue;
         DeviceInterfaceData& device = GetDevice(entry.deviceIndex);
         if (HasAnswered(device))
             continue;
         if (device.suspendAtStart != SuspendMode::Running)
             AnswerAsSuspended(device);
-        else if (device.autoRun.autoRunMode == AutoRunMode::Off)
-            m_due[entry.deviceIndex] = true;
+        else if (device.autoRun.autoRunMode == AutoRunMode::Off && !LeaveAtRest(entry.deviceIndex))
+            m_polls[entry.deviceIndex].isDue = true;
     }
+}
+
+/// A device that has long been silent would cost the others on its line scans with each time-out. So it is asked only
+/// now and then, and meanwhile has no value at once.
+bool DevicePoller::LeaveAtRest(int index)
+{
+    DeviceInterfaceData& device = GetDevice(index);
+    if (device.engineRunMark != PollState::Ready || GetPerformanceSeconds() >= m_polls[index].restEnd)
+        return false;
+    device.lastStatus = DEV_STATUS_ERROR;
+    device.engineRunMark = PollState::Answered;
+    return true;
+}
+
+bool DevicePoller::IsLineNeeded(int index) const
+{
+    for (int other = 0; GetDevicePort(index) && other < DeviceCount(); ++other) {
+        const DeviceInterfaceData& device = GetDevice(other);
+        if (other != index && device.inUse && device.suspendAtStart == SuspendMode::Running &&
+            m_polls[other].failures == 0 && ShareInterface(index, other))
+            return true;
+    }
+    return false;
+}
+
+/// When it is asked again, that is between the scans of the others.
+bool DevicePoller::HasToWaitForLine(int index) const
+{
+    constexpr double LongestWait = 5;
+    const double restEnd = m_polls[index].restEnd;
+    return restEnd != 0 && GetDevice(index).engineRunMark == PollState::Ready && IsDevicePortPolled(index) &&
+           GetPerformanceSeconds() < restEnd + LongestWait;
 }
 
 void DevicePoller::MarkDueDevices(const RunningProjectList& projects, TimeValue clock)
@@ -169,15 +204,18 @@ void DevicePoller::MarkDueDevices(const RunningProjectList& projects, TimeValue 
     const std::span devices = ConfiguredDevices();
     for (std::size_t index = 0; index < devices.size(); ++index) {
         DeviceInterfaceData& device = devices[index];
+        Poll& poll = m_polls[index];
         if (ApplyPendingSuspension(device)) {
             AnswerAsSuspended(device);
-            m_due[index] = false;
+            poll.isDue = false;
         }
-        if (!device.inUse || device.suspendAtStart != SuspendMode::Running)
-            m_failures[index] = 0;
-        if (!m_due[index] && device.inUse && device.suspendAtStart == SuspendMode::Running &&
+        if (!device.inUse || device.suspendAtStart != SuspendMode::Running) {
+            poll.failures = 0;
+            poll.restEnd = 0;
+        }
+        if (!poll.isDue && device.inUse && device.suspendAtStart == SuspendMode::Running &&
             IsDueByItself(device, clock)) {
-            m_due[index] = true;
+            poll.isDue = device.inputReadRequested || !LeaveAtRest(index);
             device.autoRunLastPoll = clock;
         }
     }
@@ -188,9 +226,14 @@ void DevicePoller::CallDueDevices()
     AssertMeasurementThread();
     const ZEL& engine = TheEngine();
     const std::span devices = ConfiguredDevices();
-    for (int index = 0; index < std::ssize(devices) && !engine.IsPassOvertaken(); ++index) {
-        if (m_due[index])
-            ServeDevice(index, devices[index]);
+    for (const bool silentOnes : {false, true}) {
+        for (int index = 0; index < std::ssize(devices) && !engine.IsPassOvertaken(); ++index) {
+            Poll& poll = m_polls[index];
+            if (poll.isDue && (poll.restEnd != 0) == silentOnes && !HasToWaitForLine(index)) {
+                poll.isDue = false;
+                ServeDevice(index, devices[index]);
+            }
+        }
     }
 }
 
@@ -208,14 +251,13 @@ void DevicePoller::ServeDevice(int index, DeviceInterfaceData& device)
     const Outcome outcome = HasAnswered(device) ? Outcome::NoData : Advance(index, device);
     if (outcome == Outcome::Failed) {
         NoteFailure(index, device);
-        m_mayHaveGap[index] = true;
-        m_failures[index] = AnswersWithNews(device) ? 0 : m_failures[index] + 1;
+        NoteFailedPoll(index, device);
         Connected<FileImport>().RecordDeviceFailure(index);
     }
     if (const int code = std::exchange(device.messageCode, 0); code != 0)
         AddDeviceMessage(static_cast<MessageKind>(code), device.messageText, index, device.requestTime);
     if (outcome != Outcome::Pending) {
-        const bool isOutdated = outcome == Outcome::Data && m_isLeftBehind[index];
+        const bool isOutdated = outcome == Outcome::Data && m_polls[index].isLeftBehind;
         device.engineRunMark = isOutdated ? PollState::Ready : PollState::Answered;
         if (device.inputReadRequested)
             ReadRequestedInputs(index, device);
@@ -229,6 +271,22 @@ void DevicePoller::ServeDevice(int index, DeviceInterfaceData& device)
         device.releaseRequest.compare_exchange_strong(requested, ReleaseRequest::Acknowledged);
 }
 
+void DevicePoller::NoteFailedPoll(int index, const DeviceInterfaceData& device)
+{
+    // From then on it counts as silent.
+    constexpr int MostFailures = 3;
+    constexpr double LongestRest = 20;
+    Poll& poll = m_polls[index];
+    const double now = GetPerformanceSeconds();
+    poll.mayHaveGap = true;
+    if (AnswersWithNews(device))
+        return;
+    if (poll.failures++ == 0)
+        poll.silentSince = now;
+    poll.restEnd =
+        poll.failures >= MostFailures && IsLineNeeded(index) ? now + std::min(now - poll.silentSince, LongestRest) : 0;
+}
+
 DevicePoller::Outcome DevicePoller::Advance(int index, DeviceInterfaceData& device)
 {
     if (device.engineRunMark == PollState::Calling)
@@ -237,8 +295,8 @@ DevicePoller::Outcome DevicePoller::Advance(int index, DeviceInterfaceData& devi
         return Reopen(index, device);
 
     device.pingCount = device.retryCount = device.secondRetryCount = 0;
-    m_isLeftBehind[index] = false;
-    m_expectedSince[index] = GetPerformanceSeconds();
+    m_polls[index].isLeftBehind = false;
+    m_polls[index].expectedSince = GetPerformanceSeconds();
     if (device.autoRun.openOnDemand == 0) {
         StartCall(index, device);
         return Call(index, device);
@@ -271,18 +329,19 @@ DevicePoller::Outcome DevicePoller::Reopen(int index, DeviceInterfaceData& devic
 
 void DevicePoller::StartCall(int index, DeviceInterfaceData& device)
 {
-    device.retryCount = 0;
+    // One attempt shows whether a silent device is back.
+    device.retryCount = m_polls[index].restEnd != 0 ? std::max(device.retries, device.errorMode) : 0;
     device.pollStep = 0;
     // Not the clock of the pass: a slow device before this one would eat into its time-out.
     device.callStart = device.requestTime = GetLocalTimeSeconds();
     device.errorDetail = PollError::NoReply;
-    device.catchUpSpan = std::exchange(m_catchUpSpans[index], 0);
+    device.catchUpSpan = std::exchange(m_polls[index].catchUpSpan, 0);
     device.engineRunMark = PollState::Calling;
 }
 
 const DevicePoller::CallSteps& DevicePoller::StepsOf(int index, const DeviceInterfaceData& device)
 {
-    CallSteps& steps = m_steps[index];
+    CallSteps& steps = m_polls[index].steps;
     if (steps.start.isEmpty() || steps.deviceName != device.name)
         steps = {device.name, FormatBytes("Driver call start %s", device.name),
                  FormatBytes("Driver call end %s", device.name)};
@@ -306,15 +365,17 @@ DevicePoller::Outcome DevicePoller::Call(int index, DeviceInterfaceData& device)
     if (device.autoRun.openOnDemand != 0 && status != DEV_STATUS_BUSY)
         CloseDevice(index, {.resume = false});
 
+    Poll& poll = m_polls[index];
     switch (status) {
     case DEV_STATUS_PENDING:
         device.lastStatus = DEV_STATUS_PENDING;
         return Outcome::NoData;
     case DEV_STATUS_DONE:
-        if (std::exchange(m_mayHaveGap[index], false))
+        if (std::exchange(poll.mayHaveGap, false))
             Connected<FileImport>().RecordDeviceRecovery(index);
-        m_failures[index] = 0;
-        m_answerTimes[index] = {m_answerTimes[index].back(), GetPerformanceSeconds() - m_expectedSince[index]};
+        poll.failures = 0;
+        poll.restEnd = 0;
+        poll.answerTimes = {poll.answerTimes.back(), GetPerformanceSeconds() - poll.expectedSince};
         NoteData(index, device);
         return Outcome::Data;
     case DEV_STATUS_ERROR:
@@ -341,56 +402,74 @@ void DevicePoller::ReleaseIdleDevices(const RunningProjectList& projects)
         const bool endsSoon = std::ranges::none_of(project->scanDevices, [](const ScanDeviceEntry& entry) {
             return IsPolled(entry) && IsWaitingForFile(GetDevice(entry.deviceIndex));
         });
-        for (const ScanDeviceEntry& entry : project->scanDevices) {
-            if (!IsPolled(entry))
+        for (ScanDeviceEntry& entry : project->scanDevices) {
+            if (!IsPolled(entry) || entry.dataReceived)
                 continue;
-            needed[entry.deviceIndex] = true;
-            neededSoon[entry.deviceIndex] |= endsSoon;
+            const int index = entry.deviceIndex;
+            const DeviceInterfaceData& device = GetDevice(index);
+            Poll& poll = m_polls[index];
+            entry.dataReceived = endsSoon && poll.isWanted && HasAnswered(device);
+            if (entry.dataReceived) {
+                poll.answer.status = device.lastStatus;
+                poll.answer.scans = device;
+            }
+            needed[index] |= !entry.dataReceived;
+            neededSoon[index] |= endsSoon && !entry.dataReceived;
         }
     }
 
     const std::span devices = ConfiguredDevices();
     for (std::size_t index = 0; index < devices.size(); ++index) {
         DeviceInterfaceData& device = devices[index];
+        Poll& poll = m_polls[index];
         PollState state = device.engineRunMark;
-        m_keptForFile[index] = false;
+        poll.isWanted = poll.isKeptForFile = false;
         if (state != PollState::Answered && state != PollState::Idle)
             continue;
         const bool free = !needed[index] || device.autoRun.autoRunMode != AutoRunMode::Off;
         const bool ready = free && device.releaseRequest == ReleaseRequest::None;
         if (free) {
             device.retryCount = device.secondRetryCount = 0;
-            m_catchUpSpans[index] = 0;
+            poll.catchUpSpan = 0;
         }
-        m_keptForFile[index] = !free && !neededSoon[index] && device.releaseRequest == ReleaseRequest::None;
+        poll.isKeptForFile = !free && !neededSoon[index] && device.releaseRequest == ReleaseRequest::None;
         // Unless the end of a measurement has taken the device away meanwhile.
         device.engineRunMark.compare_exchange_strong(state, ready ? PollState::Ready : PollState::Idle);
     }
+}
+
+bool DevicePoller::IsFreeForScan(int index)
+{
+    Poll& poll = m_polls[index];
+    poll.isWanted = GetDevice(index).engineRunMark == PollState::Idle && !poll.isKeptForFile;
+    return !poll.isWanted;
 }
 
 void DevicePoller::ExpectAnswer(int index)
 {
     DeviceInterfaceData& device = GetDevice(index);
     PollState idle = PollState::Idle;
-    if (std::exchange(m_keptForFile[index], false))
+    if (std::exchange(m_polls[index].isKeptForFile, false))
         device.engineRunMark.compare_exchange_strong(idle, PollState::Ready);
     // Somebody else may have it for a moment.
     if (device.engineRunMark == PollState::Ready)
-        m_expectedSince[index] = GetPerformanceSeconds();
+        m_polls[index].expectedSince = GetPerformanceSeconds();
 }
 
-bool DevicePoller::HasHadItsTime(int index, double afterOneFailure, double afterMore) const
+bool DevicePoller::HasHadItsTime(int index, double seconds) const
 {
     // While a slow device answers, the others wait as long. One of its answers may have come only after a retry.
     constexpr double Margin = 1.5;
-    const double time =
-        std::max(m_failures[index] > 1 ? afterMore : afterOneFailure, Margin * std::ranges::min(m_answerTimes[index]));
-    return m_failures[index] > 0 && GetPerformanceSeconds() - m_expectedSince[index] >= time;
+    const Poll& poll = m_polls[index];
+    if (poll.restEnd != 0)
+        return true;
+    return poll.failures > 0 && GetPerformanceSeconds() - poll.expectedSince >=
+                                    std::max(seconds, Margin * std::ranges::min(poll.answerTimes));
 }
 
 void DevicePoller::LeaveBehind(int index)
 {
-    m_isLeftBehind[index] = true;
+    m_polls[index].isLeftBehind = true;
     // A new connection counts as a good sign, but nothing has come over it.
     GetDevice(index).lastStatus = DEV_STATUS_ERROR;
 }

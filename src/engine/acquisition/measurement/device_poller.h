@@ -1,6 +1,7 @@
 #pragma once
 
 #include "engine/acquisition/engine/zel.h"
+#include "engine/devices/table/device_interface_data.h"
 #include "engine/devices/table/device_table.h"
 
 #include <QByteArray>
@@ -8,7 +9,11 @@
 
 #include <array>
 
-struct DeviceInterfaceData;
+/// What a device has answered, for the scans that still need it while the device is polled again.
+struct KeptAnswer {
+    DeviceStatus status = DEV_STATUS_PENDING;
+    DeviceScans scans;
+};
 
 /// Takes the device's busy flag, unless another thread has borrowed the device. Measurement thread.
 bool ClaimDevice(DeviceInterfaceData& device);
@@ -16,22 +21,24 @@ bool ClaimDevice(DeviceInterfaceData& device);
 /// The device side of a pass: which devices are called, and the state machine of their polls. Measurement thread.
 class DevicePoller {
 public:
-    DevicePoller() { m_mayHaveGap.fill(true); }
-
     void BeginPass();
     /// A scan that begins now needs the device's records of this many seconds.
     void RequestCatchUp(int index, double seconds);
     void MarkDueDevices(const RunningProjectList& projects, TimeValue clock);
     void CallDueDevices();
-    /// Makes the devices ready again whose answer no scan in progress needs any more.
+    /// Makes the devices ready again whose answer no scan in progress needs any more, and those that another scan waits
+    /// for: the one in progress then has the answer to itself, see `ScanDeviceEntry::dataReceived`.
     void ReleaseIdleDevices(const RunningProjectList& projects);
-    /// Whether only scans that wait for a file still need the device's answer. That can take for ever.
-    bool IsKeptForFile(int index) const { return m_keptForFile[index]; }
-    /// A scan begins. It polls a device that is kept for a file again, and the others get that answer, too.
+    /// False while another project's scan needs the device's last answer. That is over in one of the next passes.
+    bool IsFreeForScan(int index);
+    /// A scan begins. It polls a device again that is kept only by scans that wait for a file, and these get that
+    /// answer, too.
     void ExpectAnswer(int index);
+    /// The newest that a scan in progress has to itself.
+    KeptAnswer& AnswerKept(int index) { return m_polls[index].answer; }
     /// Whether the last poll of the device failed, and it was asked again so many seconds ago, and longer ago than its
     /// answers usually take. This one may take until the time-out.
-    bool HasHadItsTime(int index, double afterOneFailure, double afterMore) const;
+    bool HasHadItsTime(int index, double seconds) const;
     /// A scan ends without the device's answer. That comes too late for it, and is too old for the next one.
     void LeaveBehind(int index);
 
@@ -50,22 +57,35 @@ private:
         QByteArray end;
     };
 
+    /// All that is remembered of one device's polls. Times are on the clock that nobody sets.
+    struct Poll {
+        bool isDue = false; ///< In this pass.
+        double expectedSince = 0;
+        double catchUpSpan = 0;
+        std::array<double, 2> answerTimes{}; ///< How many seconds the last answers took.
+        int failures = 0;                    ///< In a row.
+        double silentSince = 0;              ///< With failures.
+        double restEnd = 0;                  ///< Of a silent device on a line that others need; 0 for no rest.
+        bool isLeftBehind = false;           ///< By a scan that the poll under way was for.
+        bool isKeptForFile = false;          ///< Only scans that wait for a file, perhaps for ever, need the answer.
+        bool isWanted = false;               ///< For a scan, while another one needs the last answer.
+        KeptAnswer answer;
+        /// Since a failure, whatever the device has answered meanwhile, and at first, for one from before the start.
+        bool mayHaveGap = true;
+        CallSteps steps;
+    };
+
     void MarkScanDevices(const CProject& project);
+    bool LeaveAtRest(int index);
+    bool IsLineNeeded(int index) const;
+    bool HasToWaitForLine(int index) const;
     void ServeDevice(int index, DeviceInterfaceData& device);
     Outcome Advance(int index, DeviceInterfaceData& device);
     Outcome Reopen(int index, DeviceInterfaceData& device);
     void StartCall(int index, DeviceInterfaceData& device);
     Outcome Call(int index, DeviceInterfaceData& device);
+    void NoteFailedPoll(int index, const DeviceInterfaceData& device);
     const CallSteps& StepsOf(int index, const DeviceInterfaceData& device);
 
-    std::array<bool, MaxDevices> m_due{};
-    std::array<bool, MaxDevices> m_keptForFile{};
-    std::array<int, MaxDevices> m_failures{};                      ///< In a row.
-    std::array<bool, MaxDevices> m_isLeftBehind{};                 ///< By a scan that the poll under way was for.
-    std::array<double, MaxDevices> m_expectedSince{};              ///< On the clock that nobody sets.
-    std::array<std::array<double, 2>, MaxDevices> m_answerTimes{}; ///< How many seconds its last answers took.
-    std::array<double, MaxDevices> m_catchUpSpans{};
-    std::array<CallSteps, MaxDevices> m_steps;
-    /// Since a failure, whatever the device has answered meanwhile, and at first, for one from before the start.
-    std::array<bool, MaxDevices> m_mayHaveGap;
+    std::array<Poll, MaxDevices> m_polls;
 };

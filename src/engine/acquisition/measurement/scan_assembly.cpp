@@ -11,6 +11,7 @@
 #include "engine/acquisition/engine/zel.h"
 #include "engine/acquisition/measurement/channel_data.h"
 #include "engine/acquisition/measurement/data_reduction.h"
+#include "engine/acquisition/measurement/device_poller.h"
 #include "engine/acquisition/measurement/fetch_ahead.h"
 #include "engine/devices/table/device_interface_data.h"
 #include "engine/devices/table/device_types.h"
@@ -74,21 +75,18 @@ bool IsTimedByFiles(const CProject& project)
 }
 
 /// `age` counts the periods back from the newest.
-DeviceShare ShareOf(int index, int age, double period)
+DeviceShare RecordOf(int index, DeviceStatus status, DeviceScans& scans, int age, double period)
 {
-    DeviceInterfaceData& device = GetDevice(index);
-    const DeviceStatus status = device.lastStatus;
     if (status == DEV_STATUS_NOT_AVAILABLE)
         return {.missing = ValueStatus::Skipped};
-    if (status == DEV_STATUS_ERROR || status == DEV_STATUS_PENDING || TheEngine().channelsUnknown[index] ||
-        !HasAnswerForScan(device))
+    if (status == DEV_STATUS_ERROR || status == DEV_STATUS_PENDING || TheEngine().channelsUnknown[index])
         return {};
-    const double recordsPerPeriod = device.deviceScanInterval > 0 ? period / device.deviceScanInterval : 1;
+    const double recordsPerPeriod = scans.deviceScanInterval > 0 ? period / scans.deviceScanInterval : 1;
     const int back = static_cast<int>(age * recordsPerPeriod + QuotientTolerance);
-    const int scan = DeliversOneRecord(device) ? 0 : device.scanCount - 1 - back;
+    const int scan = DeliversOneRecord(GetDevice(index)) ? 0 : scans.scanCount - 1 - back;
     if (scan < 0)
         return {};
-    return {.record = GetScanRecord(device, scan), .alarmWords = GetScanStatusValues(device, scan)};
+    return {.record = GetScanRecord(scans, scan), .alarmWords = GetScanStatusValues(scans, scan)};
 }
 
 AAMImageExportInfo MakeImageExport(const ImageExportSettings& settings)
@@ -137,8 +135,8 @@ bool ReturnsToFile(const CProject& project)
 /// One call of `DeviceDataToProject`.
 class ScanAssembly {
 public:
-    explicit ScanAssembly(CProject& project)
-        : m_project(project), m_run(project.run), m_schedule(project.run.schedule),
+    ScanAssembly(CProject& project, DevicePoller* poller)
+        : m_project(project), m_poller(poller), m_run(project.run), m_schedule(project.run.schedule),
           m_fillingGap(project.run.condition.Has(ProjectState::FillingRestartGap)),
           m_period(CurrentScanInterval(project))
     {
@@ -153,6 +151,7 @@ private:
     void NoteCoveredSpan() const;
     void BuildRecord(int age, TimeValue newestTime);
     void GatherShares(int age);
+    DeviceShare ShareOf(const ScanDeviceEntry& entry, int age) const;
     std::optional<TimeValue> TimeFromDevice() const;
     std::span<std::uint8_t> NextRecord();
     Flags<BlockFlag> TakeBlockFlags(TimeValue time);
@@ -164,6 +163,7 @@ private:
     static inline thread_local std::vector<DeviceShare> shares;
 
     CProject& m_project;
+    DevicePoller* const m_poller;
     ProjectRunState& m_run;
     ScanSchedule& m_schedule;
     const bool m_fillingGap;
@@ -286,8 +286,21 @@ void ScanAssembly::GatherShares(int age)
     shares.clear();
     for (const ScanDeviceEntry& entry : m_project.scanDevices) {
         const bool polled = !m_fillingGap && IsPolled(entry);
-        shares.push_back(polled ? ShareOf(entry.deviceIndex, age, m_period) : DeviceShare{});
+        shares.push_back(polled ? ShareOf(entry, age) : DeviceShare{});
     }
+}
+
+DeviceShare ScanAssembly::ShareOf(const ScanDeviceEntry& entry, int age) const
+{
+    const int index = entry.deviceIndex;
+    if (entry.dataReceived && m_poller) {
+        KeptAnswer& answer = m_poller->AnswerKept(index);
+        return RecordOf(index, answer.status, answer.scans, age, m_period);
+    }
+    DeviceInterfaceData& device = GetDevice(index);
+    const DeviceStatus status = device.lastStatus;
+    const bool isLate = status != DEV_STATUS_NOT_AVAILABLE && !HasAnswerForScan(device);
+    return RecordOf(index, isLate ? DEV_STATUS_ERROR : status, device, age, m_period);
 }
 
 /// A device that reads files knows the time of its record better than the clock does.
@@ -380,9 +393,9 @@ void ScanAssembly::NoteMeasurementStart()
 
 } // namespace
 
-void DeviceDataToProject(CProject& project, TimeValue gapTime)
+void DeviceDataToProject(CProject& project, DevicePoller* poller, TimeValue gapTime)
 {
-    ScanAssembly assembly(project);
+    ScanAssembly assembly(project, poller);
     try {
         assembly.Run(gapTime);
         if (RunAllows(project, TestAction::Scripts) && !project.run.condition.Has(ProjectState::FillingRestartGap))

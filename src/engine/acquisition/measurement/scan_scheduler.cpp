@@ -216,12 +216,11 @@ std::optional<DueScan> FindDueScan(CProject& project, TimeValue clock, double pe
 }
 
 /// Some device still holds its answer for the scan of another project.
-bool WaitsForOtherProject(const CProject& project, const DevicePoller& poller)
+bool WaitsForOtherProject(const CProject& project, DevicePoller& poller)
 {
-    return std::ranges::any_of(project.scanDevices, [&poller](const ScanDeviceEntry& entry) {
-        return IsPolled(entry) && GetDevice(entry.deviceIndex).engineRunMark == PollState::Idle &&
-               !poller.IsKeptForFile(entry.deviceIndex);
-    });
+    return std::ranges::count_if(project.scanDevices, [&poller](const ScanDeviceEntry& entry) {
+               return IsPolled(entry) && !poller.IsFreeForScan(entry.deviceIndex);
+           }) > 0;
 }
 
 /// Such a scan is stamped with the clock, and makes up for no missed periods.
@@ -279,7 +278,7 @@ void BeginScan(CProject& project, const DueScan& due, TimeValue clock, double pe
 
 bool HasFinished(const ScanDeviceEntry& entry)
 {
-    return !IsPolled(entry) || HasAnswerForScan(GetDevice(entry.deviceIndex));
+    return !IsPolled(entry) || entry.dataReceived || HasAnswerForScan(GetDevice(entry.deviceIndex));
 }
 
 /// A silent device would cost the others scans again and again, each time until its time-out. Its poll goes on
@@ -288,16 +287,10 @@ bool GoesOnWithoutSilentDevices(const CProject& project, DevicePoller& poller)
 {
     if (project.run.schedule.triggerDeviceIndex >= 0)
         return false;
-    // A faster project that scans one of the others waits for this scan, too.
-    constexpr double ShareBesideFasterProject = 0.1;
     const double interval = ScanPeriod(project);
-    const bool holdsUpOthers = std::ranges::any_of(project.scanDevices, [interval](const ScanDeviceEntry& entry) {
-        return IsPolled(entry) && GetDevice(entry.deviceIndex).sampleInterval < interval;
-    });
-    const double shortened = holdsUpOthers ? interval * ShareBesideFasterProject : interval;
     bool hasAnswer = false;
     for (const ScanDeviceEntry& entry : project.scanDevices) {
-        if (!HasFinished(entry) && !poller.HasHadItsTime(entry.deviceIndex, interval, shortened))
+        if (!HasFinished(entry) && !poller.HasHadItsTime(entry.deviceIndex, interval))
             return false;
         hasAnswer |= IsPolled(entry) && HasFinished(entry);
     }
@@ -479,7 +472,7 @@ bool CompleteScanWhenAnswered(CProject& project, DevicePoller& poller)
     MarkStep(PassStep::Assembly);
     const bool discard = TakeDiscardRequest(project);
     if (!discard)
-        DeviceDataToProject(project);
+        DeviceDataToProject(project, &poller);
 
     MarkStep(PassStep::ScanEnd);
     if (run.kind.Has(RunKind::Reference) && run.fileScanCount >= project.settings.zeroMeasurement.scanCount)

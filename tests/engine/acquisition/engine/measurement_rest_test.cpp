@@ -137,7 +137,7 @@ TEST_F(MeasurementCall, ABusyDeviceAndAWaitingOutputAskForEveryPass)
     meter.Record().measurementHold = OutputState::None;
 }
 
-TEST_F(MeasurementCall, AnAlignedScanThatWaitedForAnotherProjectFollowsItAtOnce)
+TEST_F(MeasurementCall, AnAlignedScanWaitsForNoMoreThanTheAnswerOfAnotherProject)
 {
     ScriptedDevice& slow = engine.devices.AddScripted(1);
     AddDeviceChannels(*project, slow.Index());
@@ -149,9 +149,9 @@ TEST_F(MeasurementCall, AnAlignedScanThatWaitedForAnotherProjectFollowsItAtOnce)
     ASSERT_EQ(engine.Start(*aligned), StartResult::Started);
     engine.Run(9.75);
     slow.SetPoll(ScriptedPoll::Hang);
-    engine.Run(2.5);
-    slow.SetPoll(ScriptedPoll::Deliver);
+    engine.Run(3);
     const int scans = aligned->run.scanCount;
+    engine.clock.Advance(0.25);
     EXPECT_EQ(engine.services.RunMeasurementPass(), GetLocalTimeSeconds());
     engine.services.RunMeasurementPass();
     EXPECT_EQ(aligned->run.scanCount, scans + 1);
