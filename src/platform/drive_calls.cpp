@@ -6,6 +6,7 @@
 #include "platform/wait_turns.h"
 
 #include <QFile>
+#include <QHash>
 #include <QStringList>
 
 #include <algorithm>
@@ -176,12 +177,33 @@ QByteArray Unescape(const QByteArray& field)
     return text;
 }
 
-/// Those that may hang, by the folder where they are. Never destroyed, as above.
+/// Where a path leads, as far as it was followed.
+struct Place {
+    Drive* drive = nullptr;
+    QString folder; ///< without links, on a local disk
+    bool exists = true;
+};
+
+/// The drives that may hang, by the folder where they are, as long as none comes or goes.
+class MountedDrives {
+public:
+    std::map<QString, Drive*> drives;
+
+    /// To find the folder of a file takes a call for each part of its path, and many files lie in one.
+    Place FollowFolder(const QString& folder) const;
+    Place Follow(QString folder, QStringList names) const;
+
+private:
+    static constexpr qsizetype MostFolders = 1000;
+
+    mutable std::mutex m_lock;
+    mutable QHash<QString, Place> m_known;
+};
+
+/// Never destroyed, as above.
 class Drives {
 public:
-    using List = std::map<QString, Drive*>;
-
-    std::shared_ptr<const List> Mounted()
+    std::shared_ptr<const MountedDrives> Mounted()
     {
         const std::scoped_lock lock(m_lock);
         // Each call for a file comes here, while drives come and go once in a while.
@@ -214,7 +236,8 @@ private:
         lseek(m_mounts, 0, SEEK_SET);
         while ((count = read(m_mounts, part.data(), part.size())) > 0)
             text.append(part.data(), count);
-        auto list = std::make_shared<List>(m_standIns);
+        auto list = std::make_shared<MountedDrives>();
+        list->drives = m_standIns;
         for (const QByteArray& line : text.split('\n')) {
             const QList<QByteArray> fields = line.split(' ');
             const qsizetype dash = fields.indexOf("-", FirstOption);
@@ -226,7 +249,7 @@ private:
             Drive*& drive = m_known[fields[MountId] + ' ' + root];
             if (!drive)
                 drive = new Drive(root, fields[dash + 1].startsWith("fuse"));
-            (*list)[QFile::decodeName(root).toCaseFolded()] = drive;
+            list->drives[QFile::decodeName(root).toCaseFolded()] = drive;
         }
         m_list = std::move(list);
     }
@@ -234,8 +257,8 @@ private:
     std::mutex m_lock;
     const int m_mounts = open("/proc/self/mountinfo", O_RDONLY | O_CLOEXEC);
     std::map<QByteArray, Drive*> m_known;
-    List m_standIns;
-    std::shared_ptr<const List> m_list;
+    std::map<QString, Drive*> m_standIns;
+    std::shared_ptr<const MountedDrives> m_list;
     Clock::time_point m_nextLook;
 };
 
@@ -263,6 +286,56 @@ std::optional<QString> ReadLink(const QString& path)
     std::array<char, PATH_MAX> target;
     const ssize_t length = readlink(QFile::encodeName(path).constData(), target.data(), target.size());
     return length > 0 ? std::optional(QFile::decodeName(QByteArray(target.data(), length))) : std::nullopt;
+}
+
+Place MountedDrives::FollowFolder(const QString& folder) const
+{
+    std::unique_lock lock(m_lock);
+    if (const auto known = m_known.constFind(folder); known != m_known.cend())
+        return *known;
+    lock.unlock();
+    // With more to come, the last name may be spelled differently too.
+    Place place = Follow({}, folder.split('/', Qt::SkipEmptyParts) + QStringList("."));
+    lock.lock();
+    if (m_known.size() >= MostFolders)
+        m_known.clear();
+    if (place.exists)
+        m_known.insert(folder, place);
+    return place;
+}
+
+Place MountedDrives::Follow(QString folder, QStringList names) const
+{
+    constexpr int MostLinks = 40;
+    for (int links = 0; !names.isEmpty() && links < MostLinks;) {
+        const QString name = names.takeFirst();
+        if (name == u".")
+            continue;
+        if (name == u"..") {
+            folder.truncate(std::max<qsizetype>(folder.lastIndexOf('/'), 0));
+            continue;
+        }
+        QString next = folder + '/' + name;
+        if (const auto drive = drives.find(next.toCaseFolded()); drive != drives.end())
+            return {.drive = drive->second};
+        std::optional<QString> target = ReadLink(next);
+        if (!target && errno == ENOENT && !names.isEmpty()) {
+            const std::optional<QString> spelling = FindSpelling(folder, name);
+            if (!spelling)
+                return {.exists = false};
+            next = folder + '/' + *spelling;
+            target = ReadLink(next);
+        }
+        if (!target) {
+            folder = next;
+            continue;
+        }
+        ++links;
+        names = target->split('/', Qt::SkipEmptyParts) + names;
+        if (target->startsWith('/'))
+            folder.clear();
+    }
+    return {.folder = folder};
 }
 
 bool NoAnswer()
@@ -403,43 +476,17 @@ DriveWork::~DriveWork()
 
 Drive* FindDrive(const QString& path)
 {
-    constexpr int MostLinks = 40;
     if (calledDrive || path.isEmpty())
         return nullptr;
-    const auto drives = TheDrives().Mounted();
-    if (drives->empty())
+    const auto mounted = TheDrives().Mounted();
+    if (mounted->drives.empty())
         return nullptr;
-    QStringList names = PathAsWritten(path).split('/', Qt::SkipEmptyParts);
-    QString folder;
-    for (int links = 0; !names.isEmpty() && links < MostLinks;) {
-        const QString name = names.takeFirst();
-        if (name == u".")
-            continue;
-        if (name == u"..") {
-            folder.truncate(std::max<qsizetype>(folder.lastIndexOf('/'), 0));
-            continue;
-        }
-        QString next = folder + '/' + name;
-        if (const auto drive = drives->find(next.toCaseFolded()); drive != drives->end())
-            return drive->second;
-        std::optional<QString> target = ReadLink(next);
-        if (!target && errno == ENOENT && !names.isEmpty()) {
-            const std::optional<QString> spelling = FindSpelling(folder, name);
-            if (!spelling)
-                return nullptr;
-            next = folder + '/' + *spelling;
-            target = ReadLink(next);
-        }
-        if (!target) {
-            folder = next;
-            continue;
-        }
-        ++links;
-        names = target->split('/', Qt::SkipEmptyParts) + names;
-        if (target->startsWith('/'))
-            folder.clear();
-    }
-    return nullptr;
+    const QString written = PathAsWritten(path);
+    const qsizetype name = written.lastIndexOf('/') + 1;
+    const Place folder = mounted->FollowFolder(written.first(name));
+    if (folder.drive || !folder.exists)
+        return folder.drive;
+    return mounted->Follow(folder.folder, {written.sliced(name)}).drive;
 }
 
 bool IsMountedAt(const Drive& drive, const QByteArray& nativeName)
