@@ -286,6 +286,9 @@ std::vector<RenamedFile> Apply(CProject& project, const CProject& configuration,
     if (project.IsMeasuring() && project.files.onlineDataFile.Get() != oldFile)
         EnterNewFile(project);
     project.run.jobs.Set(ProjectJob::RefreshTitles);
+    // The first curve needs the sections from whose start it may count.
+    if (!project.settings.userCurves.empty() && !project.settings.autoFile.IsOn())
+        project.run.serviceJobs.Set(ServiceJob::UpdateDataFileInfo);
     InitCloudUpload(project);
     InitSqlLogging(project);
     return renamed;

@@ -80,11 +80,11 @@ QStringList ListDataFiles(const CProject& project)
     return files;
 }
 
-BlockSpans FindAllSpans(BlockReader& reader, TimeValue from, TimeValue until)
+BlockSpans FindAllSpans(BlockReader& reader, TimeValue from, TimeValue until, BlockSpan within)
 {
     BlockSpans spans;
     DoFileWork(GetFileSize64(reader.Path()), text::ScanningData, BusyFlag::NoCancel,
-               [&](const WorkReport&) { spans = reader.FindSpans(from, until); });
+               [&](const WorkReport&) { spans = reader.FindSpans(from, until, within); });
     return spans;
 }
 

@@ -24,8 +24,8 @@ bool HasExtension(const QString& path, const QStringList& extensions);
 /// The automatic files as last listed, oldest first; without them, the data file.
 QStringList ListDataFiles(const CProject& project);
 
-/// `FindSpans` in the whole file, which takes long for a large one. Hold no lock.
-BlockSpans FindAllSpans(BlockReader& reader, TimeValue from, TimeValue until);
+/// `FindSpans` in the whole file, or in a part of it, which takes long for a large one. Hold no lock.
+BlockSpans FindAllSpans(BlockReader& reader, TimeValue from, TimeValue until, BlockSpan within = {});
 
 /// Gives the project's queued scans a few seconds to reach the disk.
 bool WaitForQueuedData(const CProject& project);

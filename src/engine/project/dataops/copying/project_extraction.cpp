@@ -31,6 +31,7 @@
 #include "engine/project/recording/autofiles/auto_file_scan.h"
 #include "engine/project/recording/format/data_file_index.h"
 #include "engine/project/recording/reading/block_reader.h"
+#include "engine/project/recording/reading/clock_set_back.h"
 #include "engine/project/recording/reading/data_file_state.h"
 #include "engine/project/recording/writing/save_data.h"
 #include "engine/project/runtime/texts.h"
@@ -168,14 +169,28 @@ TimeValue Behind(const CProject& project, TimeRange range)
     return std::nextafter(range.last + tolerance, HUGE_VAL);
 }
 
+/// The part of a file that can hold scans of the range, with the valid blocks around it. A file with more scans than
+/// there was time for is searched as a whole: its clock was set back, nobody knows how far.
+BlockSpan FindSurroundings(const CProject& project, BlockReader& reader, TimeRange ends, TimeRange range)
+{
+    BlockSpan part{0, reader.Count()};
+    if (ends.last < ends.first || FurthestSetBack(project, ends, reader.Count()) > RepeatedSeconds)
+        return part;
+    part = {reader.FindTime(range.first - SecondsPerDay) - 1, reader.FindTime(range.last + SecondsPerDay)};
+    while (part.end < reader.Count() && reader.ValidBlock(part.end).empty())
+        ++part.end;
+    return {std::max<std::int64_t>(part.first, 0), part.end};
+}
+
 std::optional<BlockSpans> FindBlocks(const CProject& project, const QString& dataFile, TimeRange range)
 {
     const WaitCursor wait;
+    const DataFileTimes times = GetDataFileTimes(project, dataFile);
     BlockReader reader;
-    if (GetDataFileTimes(project, dataFile).blockCount == 0 ||
-        !reader.Open(GetBlockFormat(project, dataFile), dataFile))
+    if (times.blockCount == 0 || !reader.Open(GetBlockFormat(project, dataFile), dataFile))
         return std::nullopt;
-    return FindAllSpans(reader, range.first, Behind(project, range));
+    return FindAllSpans(reader, range.first, Behind(project, range),
+                        FindSurroundings(project, reader, times.range, range));
 }
 
 bool HasScanWithin(const CProject& project, const QString& dataFile, TimeRange range)
@@ -187,7 +202,9 @@ bool HasScanWithin(const CProject& project, const QString& dataFile, TimeRange r
     if (times.blockCount == 0 || times.range.last + Margin < range.first || times.range.first - Margin > range.last)
         return false;
     return !reader.Open(GetBlockFormat(project, dataFile), dataFile) ||
-           !FindAllSpans(reader, range.first, Behind(project, range)).empty();
+           !FindAllSpans(reader, range.first, Behind(project, range),
+                         FindSurroundings(project, reader, times.range, range))
+                .empty();
 }
 
 bool FindPieces(CProject& project, CopyPlan& plan)

@@ -139,13 +139,20 @@ void UpdateAutoFileSelection(CProject& project)
     }
 }
 
+/// Formulas and relative curves count from the start of a section, and the whole file must be read to find those.
+bool NeedsSections(const CProject& project)
+{
+    const auto isComputed = [](const Channel& c) { return c.settings.options.Has(ChannelOption::MathOn); };
+    return !project.settings.userCurves.empty() || std::ranges::any_of(project.channels, isComputed);
+}
+
 /// True when the segment index no longer fits.
 bool PublishTimes(CProject& project, const DataFileTimes& times)
 {
     const std::scoped_lock lock(DataFileLock());
     RecordedData& recorded = project.recorded;
     const bool changed = times.blockCount != recorded.blockCount || times.range.first != recorded.fileRange.first ||
-                         recorded.segments.empty();
+                         (recorded.segments.empty() && NeedsSections(project));
     if (changed)
         recorded.segments.clear();
     recorded.blockCount = times.blockCount;
@@ -191,6 +198,8 @@ bool UpdateDataFileInfo(CProject& project, bool showProgress)
     if (!PublishTimes(project, times))
         return false;
 
+    if (!NeedsSections(project))
+        return true;
     std::vector<IndexInfo> segments = BuildSegmentIndex(project, dataFile, true);
     const std::scoped_lock lock(DataFileLock());
     project.recorded.segments = std::move(segments);
