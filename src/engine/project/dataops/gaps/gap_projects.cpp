@@ -108,6 +108,7 @@ bool AnnounceGapDataProject(const QString& path, int deviceIndex)
             projects.push_back(project);
     }
     std::erase_if(projects, [deviceIndex](const std::shared_ptr<CProject>& project) {
+        const std::scoped_lock lock(project->history.lock);
         return GetScanDeviceSlot(*project, deviceIndex) < 0;
     });
     if (projects.empty())
