@@ -1,11 +1,14 @@
 // Opens the trend window of a recorded file, 20 channels by 500,000 noisy scans with Fast display off, and takes the
 // time from the command to the first complete picture on the screen; against QCustomPlot drawing the same samples into
-// a picture of that size. Both work in memory that was used before, and take turns. Then the same window with alarm
-// colours, without "Connect points" and as XY, against the plain one; and what a live paint costs.
+// a picture of that size. Both work in memory that was used before, and take turns. Then the same window with what
+// users set up beside plain channels, against the plain one; and what a live paint costs.
 //
 //     scripts/bench trend [FOLDER FOR THE PICTURES]
 
+#include "engine/project/alarms/alarm_files.h"
+#include "engine/project/alarms/alarm_lines.h"
 #include "engine/project/lifecycle/project_lifecycle.h"
+#include "engine/project/model/channels/channel_ops.h"
 #include "engine/settings/program/settings.h"
 #include "features/trend/paint/output/trend_export.h"
 #include "features/trend/paint/state/graph_axes.h"
@@ -32,15 +35,86 @@ constexpr int Repeats = 9;
 constexpr double MostMemory = 0.25;
 constexpr double MostTimesPlain = 2;
 
+// What users set up. Each begins with a project that has nothing of the kind.
+
 /// Half of each channel's noise lies above, so that the colour changes all the time.
-void SetAlarms(CProject& project, bool on)
+void AddAlarms(CProject& project)
 {
     for (Channel& channel : project.channels) {
         AlarmLevelSettings& level = channel.settings.levels[0];
-        level.enabled = on;
+        level.enabled = true;
         level.valueText = QString::number(10 + 4 * (channel.number - 1));
     }
+}
+
+void AddLimitByChannel(CProject& project)
+{
+    AddAlarms(project);
+    project.channels[1].settings.levels[0].valueText = "M1";
+}
+
+void AddLimitOfChange(CProject& project)
+{
+    AddAlarms(project);
+    project.channels[1].settings.levels[0].type = ALARM_TYPE_DH;
+    project.channels[1].settings.levels[0].valueText = "1";
+}
+
+void AddFormulas(CProject& project, int count, const QString& formula)
+{
+    for (int position = 0; position < count; ++position) {
+        project.channels[position].settings.options.Set(ChannelOption::MathOn);
+        ChangeMathString(project.channels[position], formula);
+    }
+}
+
+void AddPlainFormulas(CProject& project)
+{
+    AddFormulas(project, 10, "X*2-X3");
+}
+
+void AddSums(CProject& project)
+{
+    AddFormulas(project, 2, "SUM(X)/10000");
+}
+
+void AddDigitalChannel(CProject& project)
+{
+    project.channels[Channels - 1].settings.display.Set(DisplayFlag::Digital);
+}
+
+void ColorByLog(CProject&)
+{
+    ChangeSettings([](BaseConfigInfo& settings) { settings.display.alarmColorMode = AlarmColorMode::FromAlarmLog; });
+}
+
+void SetUp(CProject& project, void (*add)(CProject&))
+{
+    ChangeSettings([](BaseConfigInfo& settings) { settings.display.alarmColorMode = AlarmColorMode::LimitPerLevel; });
+    for (Channel& channel : project.channels) {
+        channel.settings.levels[0] = {};
+        channel.settings.options.Clear(ChannelOption::MathOn);
+        channel.settings.display.Clear(DisplayFlag::Digital);
+    }
+    if (add)
+        add(project);
     InitMath(project);
+}
+
+/// A hundred for each channel.
+void LogAlarms(CProject& project)
+{
+    constexpr int Alarms = 100;
+    AlarmLines lines;
+    for (const Channel& channel : project.channels) {
+        for (int alarm = 0; alarm < Alarms; ++alarm) {
+            const TimeValue start = Start + (alarm + 0.5) * Scans * Interval / Alarms;
+            FormatChannelValueLine(lines, project, channel, 0,
+                                   {.kind = AlarmLineKind::Cleared, .eventTime = start, .endTime = start + 10});
+        }
+    }
+    SaveAlarms(project, lines);
+    TheSaveManager().Drain();
 }
 
 double PeakMegabytes()
@@ -73,10 +147,17 @@ void KeepMemoryWarm()
     mallopt(M_ARENA_MAX, 1);
 }
 
+enum Recording {
+    Sound,
+    Faulty,
+    ChangedValues
+};
+
 struct Display {
     const char* name;
-    GraphSettings settings;
-    bool alarms = false;
+    void (*add)(CProject&) = nullptr;
+    GraphSettings settings = {};
+    Recording recording = Sound;
 };
 
 /// A user who looks at a recorded trend.
@@ -133,20 +214,29 @@ const char* Verdict(bool met)
 
 std::vector<Display> Displays()
 {
-    std::vector<Display> displays(4);
-    displays[0].name = "plain";
-    displays[1] = {.name = "alarm colours", .settings = {}, .alarms = true};
-    displays[2].name = "without Connect points";
-    displays[2].settings.displayFlags.Clear(GraphDisplayFlag::ConnectPoints);
-    displays[3].name = "XY";
-    displays[3].settings.displayType = DisplayType::XY;
-    displays[3].settings.xAxisChannel = 1;
-    return displays;
+    GraphSettings dots;
+    dots.displayFlags.Clear(GraphDisplayFlag::ConnectPoints);
+    GraphSettings digital{.screenCount = 2};
+    digital.screens[1].kind = ScreenKind::Digital;
+    const GraphSettings xy{.displayType = DisplayType::XY, .xAxisChannel = 1};
+    return {{"plain"},
+            {"alarm colours", AddAlarms},
+            {"without Connect points", nullptr, dots},
+            {"ten formulas", AddPlainFormulas},
+            {"two sums", AddSums},
+            {"failing sensors", nullptr, {}, Faulty},
+            {"changed values", nullptr, {}, ChangedValues},
+            {"limit by channel", AddLimitByChannel},
+            {"limit of change", AddLimitOfChange},
+            {"digital channel", AddDigitalChannel, digital},
+            {"colours by alarm log", ColorByLog},
+            {"XY", nullptr, xy}};
 }
 
 /// Gives the ratio to QCustomPlot; none when there is no fair one.
-std::optional<double> CompareWindow(Viewer& viewer, const QString& pictures)
+std::optional<double> CompareWindow(std::span<const std::unique_ptr<Viewer>> viewers, const QString& pictures)
 {
+    Viewer& viewer = *viewers[Sound];
     const std::vector<Display> displays = Displays();
     viewer.Open(displays[0].settings); // Loads the fonts and icons.
     const double ourMemory = MegabytesFor([&] { viewer.Open(displays[0].settings); });
@@ -161,10 +251,11 @@ std::optional<double> CompareWindow(Viewer& viewer, const QString& pictures)
     std::vector<double> theirs;
     for (int repeat = -1; repeat < Repeats; ++repeat) {
         for (std::size_t index = 0; index < displays.size(); ++index) {
-            SetAlarms(viewer.Project(), displays[index].alarms);
+            Viewer& shown = *viewers[displays[index].recording];
+            SetUp(shown.Project(), displays[index].add);
             const bool save = repeat < 0 && !pictures.isEmpty();
             const QString file = save ? QDir(pictures).filePath(QString("%1.png").arg(index)) : QString();
-            const double milliseconds = viewer.Open(displays[index].settings, file);
+            const double milliseconds = shown.Open(displays[index].settings, file);
             if (repeat >= 0)
                 ours[index].push_back(milliseconds);
             if (index == 0 && customPlot) {
@@ -240,8 +331,19 @@ int main(int argc, char** argv)
     }
 
     std::optional<double> ratio;
-    if (Viewer viewer(program.RecordPlant()); viewer.IsReady())
-        ratio = CompareWindow(viewer, QApplication::arguments().value(1));
+    {
+        // One sensor is dead, and another fails once in a while.
+        const Fails fails = [](int scan, int channel) { return channel == 1 || (channel == 2 && scan % 2000 == 0); };
+        std::vector<std::unique_ptr<Viewer>> viewers;
+        for (const QString& project :
+             {program.RecordPlant(), program.RecordPlant("Faulty", SaveMode::FixedBlocks, fails),
+              program.RecordPlant("Changed", SaveMode::ChangedValues)})
+            viewers.push_back(std::make_unique<Viewer>(project));
+        if (std::ranges::all_of(viewers, &Viewer::IsReady, &std::unique_ptr<Viewer>::operator*)) {
+            LogAlarms(viewers[Sound]->Project());
+            ratio = CompareWindow(viewers, QApplication::arguments().value(1));
+        }
+    }
     for (const int history : {5'000, 500'000})
         MeasureLive(program.folder.filePath("Live.pro"), history);
     if (ratio)

@@ -24,10 +24,11 @@
 
 inline constexpr DeviceId Device{DeviceType::MODBUS, 1};
 
-inline std::shared_ptr<CProject> MakePlant(const QString& path)
+inline std::shared_ptr<CProject> MakePlant(const QString& path, SaveMode mode = SaveMode::FixedBlocks)
 {
     const auto project = MakeProject();
     SetProjectPath(*project, path);
+    project->settings.format.saveMode = mode;
     project->settings.interval.seconds = Interval;
     for (int channel = 0; channel < Channels; ++channel) {
         ChannelSettings& settings = project->channels.Append({}).settings;
@@ -42,7 +43,15 @@ inline std::shared_ptr<CProject> MakePlant(const QString& path)
     return project;
 }
 
-inline void Record(CProject& project)
+/// Whether a sensor fails at a scan.
+using Fails = bool (*)(int scan, int channel);
+
+inline bool NeverFails(int, int)
+{
+    return false;
+}
+
+inline void Record(CProject& project, Fails fails = NeverFails)
 {
     constexpr int ScansPerDrain = 10'000;
     MakeOnlineDataPath(project);
@@ -51,7 +60,9 @@ inline void Record(CProject& project)
         std::uint8_t* const record = &project.recording.blocks[project.recording.usedLength];
         StoreLe(record, Start + scan * Interval);
         for (int channel = 0; channel < Channels; ++channel)
-            StoreValueSlot(record + ScanRecordSlot(channel), {0, Sample(scan, channel)});
+            StoreValueSlot(record + ScanRecordSlot(channel), fails(scan, channel)
+                                                                 ? ScanChannelInfo::WithStatus(ValueStatus::NoData)
+                                                                 : ScanChannelInfo{0, Sample(scan, channel)});
         SaveData(project);
         if (scan % ScansPerDrain == 0)
             TheSaveManager().Drain();
@@ -84,12 +95,13 @@ public:
     EmptyProgram& operator=(const EmptyProgram&) = delete;
 
     /// Gives the path of its project file.
-    QString RecordPlant() const
+    QString RecordPlant(const QString& name = "Recorded", SaveMode mode = SaveMode::FixedBlocks,
+                        Fails fails = NeverFails) const
     {
-        const QString projectFile = folder.filePath("Recorded.pro");
-        const auto project = MakePlant(projectFile);
+        const QString projectFile = folder.filePath(name + ".pro");
+        const auto project = MakePlant(projectFile, mode);
         SaveProjectFile(*project);
-        Record(*project);
+        Record(*project, fails);
         return projectFile;
     }
 

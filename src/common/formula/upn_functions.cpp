@@ -5,6 +5,11 @@
 #include <algorithm>
 #include <cerrno>
 #include <cfenv>
+#include <limits>
+#include <optional>
+#ifdef __SSE2__
+#include <xmmintrin.h>
+#endif
 
 #include "common/formula/exact_faults.h"
 
@@ -26,11 +31,21 @@ constexpr UpnValue Valid(double value)
 
 constexpr int FaultFlags = FE_OVERFLOW | FE_UNDERFLOW | FE_DIVBYZERO | FE_INVALID;
 
+/// `std::fetestexcept` asks the old coprocessor too, which no formula uses and which takes longer than most of them.
+bool HasFaultFlag()
+{
+#ifdef __SSE2__
+    return (_mm_getcsr() & FaultFlags) != 0;
+#else
+    return std::fetestexcept(FaultFlags) != 0;
+#endif
+}
+
 /// Tells whether a fault has happened since the last call.
 bool TakeFault()
 {
     // Testing the flags is much cheaper than clearing them.
-    if (errno != EDOM && std::fetestexcept(FaultFlags) == 0)
+    if (errno != EDOM && !HasFaultFlag())
         return false;
     errno = 0;
     std::feclearexcept(FaultFlags);
@@ -57,6 +72,37 @@ UpnValue LibraryResult(double value)
 {
     const UpnValue result = WithFault(Valid(value));
     return result.IsValid() ? result : UpnValue{0, result.status};
+}
+
+/// The result, if it shows by itself that there was no fault. To ask the processor takes longer than the arithmetic.
+std::optional<double> ComputeOrdinary(char operation, double left, double right)
+{
+    // A product may be zero because it is too small, a sum is not.
+    bool isSum = false;
+    double value = 0;
+    switch (operation) {
+    case '+':
+        value = left + right;
+        isSum = true;
+        break;
+    case '-':
+        value = left - right;
+        isSum = true;
+        break;
+    case '*':
+        value = left * right;
+        break;
+    case '/':
+        if (right == 0)
+            return std::nullopt;
+        value = left / right;
+        break;
+    default:
+        return std::nullopt;
+    }
+    const double size = std::fabs(value);
+    const bool isOrdinary = size > 2 * std::numeric_limits<double>::min() && size <= std::numeric_limits<double>::max();
+    return isOrdinary || (isSum && value == 0) ? std::optional(value) : std::nullopt;
 }
 
 std::uint32_t LowBits(double value)
@@ -239,6 +285,8 @@ UpnValue ApplyUpnOperator(char operation, UpnValue left, UpnValue right)
 {
     if (const std::uint8_t status = left.status | right.status)
         return {1, status};
+    if (const std::optional<double> value = ComputeOrdinary(operation, left.value, right.value))
+        return Valid(*value);
     TakeFault();
     return WithFault(Compute(operation, Pinned(left.value), Pinned(right.value)));
 }

@@ -4,7 +4,8 @@
 #include <thread>
 
 OrderedWork::OrderedWork(std::int64_t partCount, Do work)
-    : m_partCount(partCount), m_work(std::move(work)), m_done(static_cast<std::size_t>(SlotCount()))
+    : m_partCount(partCount), m_work(std::move(work)), m_done(static_cast<std::size_t>(SlotCount())),
+      m_passed(m_done.size())
 {
 }
 
@@ -80,9 +81,32 @@ void OrderedWork::DoNext(int thread, std::unique_lock<std::mutex>& lock)
     }
     lock.lock();
     m_done[slot] = true;
+    if (part >= m_turn)
+        PassTurn(part);
     if (failure)
         m_failure = failure;
     m_changed.notify_all();
+}
+
+void OrderedWork::DoInTurn(std::int64_t part, const std::function<void()>& work)
+{
+    std::unique_lock lock(m_lock);
+    m_changed.wait(lock, [&] { return m_turn == part || m_failure; });
+    // Nobody takes what is left out then.
+    if (m_failure)
+        return;
+    lock.unlock();
+    work();
+    lock.lock();
+    PassTurn(part);
+    m_changed.notify_all();
+}
+
+void OrderedWork::PassTurn(std::int64_t part)
+{
+    m_passed[part % SlotCount()] = true;
+    for (; m_passed[m_turn % SlotCount()]; ++m_turn)
+        m_passed[m_turn % SlotCount()] = false;
 }
 
 void OrderedWork::Work(int thread)

@@ -25,11 +25,15 @@ public:
     /// True once all parts were taken. Passes on what the work has thrown.
     bool Run(const Take& take);
 
+    /// For the work itself, at most once in each part: does what builds on the same in the parts before, after them.
+    void DoInTurn(std::int64_t part, const std::function<void()>& work);
+
 private:
     static constexpr int SlotsPerThread = 3;
 
     bool MayBegin() const { return m_begun < m_partCount && m_begun < m_taken + SlotCount(); }
     void DoNext(int thread, std::unique_lock<std::mutex>& lock);
+    void PassTurn(std::int64_t part);
     void Work(int thread);
     bool TakeResults(const Take& take);
 
@@ -40,6 +44,8 @@ private:
     std::vector<bool> m_done; ///< by slot
     std::int64_t m_begun = 0;
     std::int64_t m_taken = 0;
+    std::int64_t m_turn = 0;    ///< the first part that may still have something to do in turn
+    std::vector<bool> m_passed; ///< by slot: that part has not, though others before it may
     bool m_stop = false;
     std::exception_ptr m_failure;
 };

@@ -33,29 +33,19 @@ int MostImportantLevel(const Channel& channel, int onlyLevel, Test counts)
     return best;
 }
 
-bool AdvanceTo(LevelIntervals& level, TimeValue time)
+/// The interval that holds the time or lies ahead, from the cursor on; null when there is none.
+const StartEndTimeInfo* AdvanceTo(const LevelIntervals& level, int& cursor, TimeValue time)
 {
-    for (; level.cursor != LevelIntervals::Exhausted; ++level.cursor) {
-        if (level.cursor >= std::ssize(level.intervals)) {
-            level.cursor = LevelIntervals::Exhausted;
+    for (; cursor != LevelIntervals::Exhausted; ++cursor) {
+        if (cursor >= std::ssize(level.intervals)) {
+            cursor = LevelIntervals::Exhausted;
             break;
         }
-        const StartEndTimeInfo& interval = level.intervals[level.cursor];
+        const StartEndTimeInfo& interval = level.intervals[cursor];
         if (interval.end == 0 || time <= interval.end)
-            return interval.start <= time;
+            return &interval;
     }
-    return false;
-}
-
-/// A level that is off today has no shade yet, but may have been in alarm then.
-void EnsureDisplayColor(CProject& project, Channel& channel, int level)
-{
-    Color& shade = channel.prepared.levels[level].displayColor;
-    if (shade != NoDisplayColor)
-        return;
-    shade = GetUniqueColor(project, channel.settings.levels[level].colour);
-    if (Channel* own = project.channels.Find(channel.number))
-        own->prepared.levels[level].displayColor = shade;
+    return nullptr;
 }
 
 int LevelFromIntervals(const Channel& channel, const RecordedColorQuery& query)
@@ -66,7 +56,10 @@ int LevelFromIntervals(const Channel& channel, const RecordedColorQuery& query)
         channel.number > std::ssize(holder.channels))
         return -1;
     auto& levels = holder.channels[channel.number - 1];
-    return MostImportantLevel(channel, query.level, [&](int level) { return AdvanceTo(levels[level], time); });
+    return MostImportantLevel(channel, query.level, [&](int level) {
+        const StartEndTimeInfo* const interval = AdvanceTo(levels[level], levels[level].cursor, time);
+        return interval && interval->start <= time;
+    });
 }
 
 bool ViolatesLimit(const CProject& project, const Channel& channel, int level, const RecordedColorQuery& query)
@@ -74,20 +67,8 @@ bool ViolatesLimit(const CProject& project, const Channel& channel, int level, c
     const AlarmLevelSettings& settings = channel.settings.levels[level];
     if (level >= StandardLevelCount || !settings.enabled)
         return false;
-    if (query.value.Status() == ValueStatus::Error || query.value.Status() == ValueStatus::NoData)
-        return true;
-    const AlarmValue limit = GetAlarmLimitValue(project, channel, level, &query.recorded);
-    if (!limit.valid || !AlarmTypeTakesValue(settings.type))
-        return false;
-
-    double value = query.value.value;
-    if (settings.type >= ALARM_TYPE_DH && settings.type <= ALARM_TYPE_DLS) {
-        if (!channel.recorded.previous.IsValid())
-            return false;
-        value = std::abs(value - channel.recorded.previous.value);
-    }
-    return IsHighAlarmType(settings.type) ? limit.value <= value + LimitTolerance
-                                          : limit.value + LimitTolerance >= value;
+    return ViolatesRecordedLimit(settings.type, query.value, channel.recorded.previous,
+                                 GetAlarmLimitValue(project, channel, level, &query.recorded));
 }
 
 /// An alarm without an end is still on, unless its level has come again since: then its end was never logged.
@@ -174,7 +155,7 @@ ChannelAlarmColor GetChannelAlarmColor(CProject& project, Channel& channel, cons
     if (level < 0)
         return {query.defaultColor};
     if (query.intervals)
-        EnsureDisplayColor(project, channel, level);
+        EnsureLevelColor(project, channel, level);
     return {LevelColor(channel, level), level};
 }
 
@@ -182,4 +163,56 @@ Color LevelColor(const Channel& channel, int level)
 {
     const Color shade = channel.prepared.levels[level].displayColor;
     return shade != NoDisplayColor ? shade : channel.settings.levels[level].colour;
+}
+
+void EnsureLevelColor(CProject& project, Channel& channel, int level)
+{
+    Color& shade = channel.prepared.levels[level].displayColor;
+    if (shade != NoDisplayColor)
+        return;
+    shade = GetUniqueColor(project, channel.settings.levels[level].colour);
+    if (Channel* own = project.channels.Find(channel.number))
+        own->prepared.levels[level].displayColor = shade;
+}
+
+void FindLoggedLevel(const Channel& channel, const AlarmIntervals& intervals, TimeValue time, LoggedLevel& found)
+{
+    const auto& levels = intervals.channels[channel.number - 1];
+    if (time < found.from)
+        found.cursors = {};
+    found.level = -1;
+    found.from = time;
+    found.until = HUGE_VAL;
+    const auto changesAt = [&](TimeValue change) { found.until = std::min(found.until, change); };
+    if (time > intervals.endTime)
+        return;
+    if (time < intervals.firstTime)
+        return changesAt(intervals.firstTime);
+    changesAt(std::nextafter(intervals.endTime, HUGE_VAL));
+    found.level = MostImportantLevel(channel, -1, [&](int level) {
+        const StartEndTimeInfo* const interval = AdvanceTo(levels[level], found.cursors[level], time);
+        if (!interval)
+            return false;
+        const bool isOn = interval->start <= time;
+        if (!isOn)
+            changesAt(interval->start);
+        else if (interval->end != 0)
+            changesAt(std::nextafter(interval->end, HUGE_VAL));
+        return isOn;
+    });
+}
+
+bool ViolatesRecordedLimit(AlarmType type, ScanChannelInfo value, ScanChannelInfo previous, const AlarmValue& limit)
+{
+    if (value.Status() == ValueStatus::Error || value.Status() == ValueStatus::NoData)
+        return true;
+    if (!limit.valid || !AlarmTypeTakesValue(type))
+        return false;
+    double compared = value.value;
+    if (type >= ALARM_TYPE_DH && type <= ALARM_TYPE_DLS) {
+        if (!previous.IsValid())
+            return false;
+        compared = std::abs(compared - previous.value);
+    }
+    return IsHighAlarmType(type) ? limit.value <= compared + LimitTolerance : limit.value + LimitTolerance >= compared;
 }

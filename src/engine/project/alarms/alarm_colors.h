@@ -35,6 +35,23 @@ void MarkEmptyAlarmIntervals(AlarmIntervals& holder);
 
 /// The shade that was prepared for the level, or else its configured colour.
 Color LevelColor(const Channel& channel, int level);
+/// Gives a level its shade that is off today, but was in alarm when a value was recorded.
+void EnsureLevelColor(CProject& project, Channel& channel, int level);
+
+/// The level that the recorded alarms give a channel. It stays the same until another time.
+struct LoggedLevel {
+    int level = -1; ///< -1 for none
+    TimeValue from = 0;
+    TimeValue until = 0; ///< excluded
+    std::array<int, AlarmLevelCount> cursors{};
+
+    bool Holds(TimeValue time) const { return time >= from && time < until; }
+};
+/// Goes on from the time that was looked up last, which is quick at rising times. Any thread.
+void FindLoggedLevel(const Channel& channel, const AlarmIntervals& intervals, TimeValue time, LoggedLevel& found);
+
+/// Whether a recorded value is beyond the limit of a level that is on. Some types compare it with the one before.
+bool ViolatesRecordedLimit(AlarmType type, ScanChannelInfo value, ScanChannelInfo previous, const AlarmValue& limit);
 
 struct ChannelAlarmColor {
     Color color = 0;

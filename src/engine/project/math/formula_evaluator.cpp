@@ -259,7 +259,7 @@ UpnValue FormulaEvaluator::GetChannelXValue(FormulaChannel channel) const
 UpnValue FormulaEvaluator::UserCurveValue(int number) const
 {
     const TimeValue sectionStart = m_context.sectionStart != 0 ? m_context.sectionStart : m_context.startTime;
-    const RecordedContext recorded{.time = m_context.time, .sectionStart = sectionStart};
+    const RecordedContext recorded{.time = m_context.time, .sectionStart = sectionStart, .curves = m_context.curves};
     const std::optional<double> value =
         GetUserCurveValue(m_project, number - 1, m_context.recorded ? &recorded : nullptr);
     return value ? ValidValue(*value) : MissingValue;

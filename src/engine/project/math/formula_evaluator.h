@@ -10,6 +10,7 @@ class CProject;
 class PluginHooks;
 struct FormulaOperand;
 struct PreparedFormula;
+struct UserCurveInfo;
 
 /// The scan for which formulas are evaluated. The values come from the channels:
 ///
@@ -26,6 +27,7 @@ struct MathContext {
     TimeValue sectionStart = 0; ///< over recorded data: what relative user curves count from
     bool raw = false;           ///< a zero measurement: no zero correction
     double recordedStep = 0;    ///< the seconds that a recorded scan stands for; 0 for the scan interval
+    const std::vector<UserCurveInfo>* curves = nullptr; ///< a reader's own; null for the project's
 
     MathStateSet* state = nullptr; ///< a reader's own set; null for the project's running or prepared one
 };

@@ -49,6 +49,17 @@ public:
         for (const QLine& line : lines)
             AddLine(style, line.p1(), line.p2());
     }
+    /// Vertical runs of one column. They stay apart even if they overlap, since a broken pen shows it.
+    void AddRuns(Style style, std::span<const QLine> runs)
+    {
+        Pending& pending = PendingFor(style);
+        for (const QLine& run : runs) {
+            if (&run == &runs.front())
+                pending.AddRun(run.x1(), run.y1(), run.y2());
+            else
+                pending.StartRun(run.x1(), run.y1(), run.y2());
+        }
+    }
     /// Dots on all pixels of these horizontal or vertical lines.
     void AddDots(Style style, std::span<const QLine> rows);
 

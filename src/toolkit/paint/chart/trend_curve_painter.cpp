@@ -17,7 +17,6 @@ constexpr std::size_t MostMarks = 1 << 12;
 /// Of a picture that is drawn in steps. It bounds their length.
 constexpr std::size_t MostPointsOfStep = 1 << 15;
 constexpr int FarthestRight = 1 << 20;
-constexpr double HighLevel = 0.5;
 constexpr int NarrowestShadedBar = 6;
 constexpr int BarHighlight = 50;
 
@@ -59,6 +58,7 @@ TrendCurvePainter::TrendCurvePainter(QPainter& painter, std::span<XCross* const>
     // They must stay where they are.
     m_curves.reserve(curves.size());
     m_traces.reserve(curves.size() * m_charts.size());
+    PerChart<int> rows{};
     for (TrendCurveState* curveState : curves) {
         if (!curveState)
             continue;
@@ -70,9 +70,12 @@ TrendCurvePainter::TrendCurvePainter(QPainter& painter, std::span<XCross* const>
                 continue;
             const bool stacked = m_charts[chart]->stacked.enabled;
             const Rect& plot = m_charts[chart]->layout.plotRect;
-            m_traces.push_back({{chart, axis->IsLogarithmic() && !stacked, axis->axisMaximum, axis->unitsPerPixel,
-                                 plot.top, plot.bottom},
-                                stacked});
+            CurveScale scale{
+                chart,      axis->IsLogarithmic() && !stacked, axis->axisMaximum, axis->unitsPerPixel, plot.top,
+                plot.bottom};
+            if (stacked)
+                PlaceRow(scale, rows[chart]++);
+            m_traces.push_back({scale, {}});
             curve.anyStacked |= stacked;
             curve.anyLogarithmic |= m_traces.back().logarithmic;
         }
@@ -98,11 +101,10 @@ inline void TrendCurvePainter::AddPoint(Sample& sample, TrendCurveState& curve, 
 {
     const bool onChannelAxis = sample.flags.Has(CurveFlag::ChannelAxis) && !sample.flags.Has(CurveFlag::CommonValue);
     QPoint at;
-    if (trace.stacked) {
-        const std::optional<QPoint> step = AddStep(sample, curve, trace, value);
-        if (!step)
+    if (trace.steps) {
+        if (trace.isOutOfView)
             return;
-        at = *step;
+        at = AddStep(sample, curve, trace, value);
     } else if (onChannelAxis && sample.inRange) {
         at = AddProfilePoint(sample, curve, trace, trace.YOf(value));
     } else {
@@ -171,8 +173,6 @@ void TrendCurvePainter::AddSample(Sample& sample, Curve& entry, float commonValu
     for (Trace& trace : entry.traces) {
         if (drawn)
             AddPoint(sample, curve, trace, value);
-        else if (trace.stacked)
-            NextRow(sample, trace.chart);
     }
     curve.previousStatus = status;
     if (status.Has(CurveStatus::HasBands))
@@ -237,6 +237,12 @@ void TrendCurvePainter::AddLines(std::size_t curve, std::size_t scale, std::span
     m_curves[curve].traces[scale].batch.AddLines(StyleOf(*m_curves[curve].state), lines);
 }
 
+void TrendCurvePainter::AddRuns(std::size_t curve, std::size_t scale, std::span<const QLine> runs)
+{
+    CloseColumn(m_curves[curve]);
+    m_curves[curve].traces[scale].batch.AddRuns(StyleOf(*m_curves[curve].state), runs);
+}
+
 void TrendCurvePainter::AddDots(std::size_t curve, std::size_t scale, std::span<const QLine> rows)
 {
     CloseColumn(m_curves[curve]);
@@ -255,22 +261,20 @@ void TrendCurvePainter::PassSamples(std::size_t count)
     CountSamples(count);
 }
 
-/// Counts a curve of a stacked chart, and gives its row when that is in view.
-std::optional<int> TrendCurvePainter::NextRow(Sample& sample, int chart) const
+/// The curves of a stacked chart lie below one another.
+void TrendCurvePainter::PlaceRow(CurveScale& scale, int row) const
 {
-    const StackedRows& rows = m_charts[chart]->stacked;
-    const int row = sample.charts[chart].rowsSeen++ - rows.firstLegendEntry;
-    return row >= 0 && row < rows.legendLines ? std::optional(row) : std::nullopt;
+    const StackedRows& rows = m_charts[scale.chart]->stacked;
+    const int margin = m_state.rowHeight / 5;
+    const int shown = row - rows.firstLegendEntry;
+    const int top = scale.plotTop + shown * m_state.rowHeight;
+    scale.isOutOfView = shown < 0 || shown >= rows.legendLines;
+    scale.steps = {top + m_state.rowHeight - margin, top + margin};
 }
 
-std::optional<QPoint> TrendCurvePainter::AddStep(Sample& sample, TrendCurveState& curve, Trace& trace, double value)
+QPoint TrendCurvePainter::AddStep(const Sample& sample, TrendCurveState& curve, Trace& trace, double value)
 {
-    const std::optional<int> row = NextRow(sample, trace.chart);
-    if (!row)
-        return std::nullopt;
-    const int margin = m_state.rowHeight / 5;
-    const int rowTop = trace.plotTop + *row * m_state.rowHeight;
-    const QPoint at(sample.x, rowTop + (value < HighLevel ? m_state.rowHeight - margin : margin));
+    const QPoint at(sample.x, trace.YOf(value));
     const QPoint last(m_state.lastX, curve.lastY[trace.chart]);
     const QPoint corner(at.x(), last.y());
     if (!Connects(sample.flags, curve)) {
@@ -355,7 +359,7 @@ void TrendCurvePainter::AddBands(const Sample& sample, Curve& curve)
 {
     for (BandTrace& band : curve.state->bands) {
         for (Trace& trace : curve.traces) {
-            if (!band.present || trace.stacked)
+            if (!band.present || trace.steps)
                 continue;
             const QPoint last(m_state.lastX, band.lastY[trace.chart]);
             const QPoint at(sample.x, trace.YOf(band.value));

@@ -16,8 +16,21 @@ struct CurveScale {
     double unitsPerPixel = 1;
     int plotTop = 0;
     int plotBottom = 0;
+    bool isOutOfView = false; ///< a row of a stacked chart that is scrolled away
+    /// In a stacked chart a curve knows only these two.
+    struct Steps {
+        int low = 0;
+        int high = 0;
+    };
+    std::optional<Steps> steps;
 
-    int YOf(double value) const { return YOnAxis(logarithmic ? std::log10(value) : value); }
+    int YOf(double value) const
+    {
+        constexpr double HighLevel = 0.5;
+        if (steps) [[unlikely]]
+            return value < HighLevel ? steps->low : steps->high;
+        return YOnAxis(logarithmic ? std::log10(value) : value);
+    }
     int YOnAxis(double position) const
     {
         const double below = (axisMaximum - position) / unitsPerPixel;
@@ -67,6 +80,7 @@ public:
     QSize ImageFor(std::size_t curve) const;
     /// What the curve has covered since, in the style that its state holds now.
     void AddLines(std::size_t curve, std::size_t scale, std::span<const QLine> lines);
+    void AddRuns(std::size_t curve, std::size_t scale, std::span<const QLine> runs);
     void AddDots(std::size_t curve, std::size_t scale, std::span<const QLine> rows);
     /// So many it gathers at most.
     static std::int64_t MostSamples(std::size_t curveCount);
@@ -76,7 +90,6 @@ public:
 private:
     /// One curve in one chart, with the scale of its axis at hand.
     struct Trace : CurveScale {
-        bool stacked = false;
         TraceBatch batch;
     };
     /// The values of a curve that follow its last point within the same pixel column. Only their extremes matter.
@@ -104,7 +117,6 @@ private:
     };
     /// What one sample keeps for each chart.
     struct ChartProgress {
-        int rowsSeen = 0;
         std::optional<QPoint> lastProfilePoint;
         std::optional<int> baselineY;
     };
@@ -132,8 +144,8 @@ private:
     void CloseColumn(Curve& curve);
     void AddSample(Sample& sample, Curve& curve, float commonValue);
     void AddPoint(Sample& sample, TrendCurveState& curve, Trace& trace, double value);
-    std::optional<int> NextRow(Sample& sample, int chart) const;
-    std::optional<QPoint> AddStep(Sample& sample, TrendCurveState& curve, Trace& trace, double value);
+    void PlaceRow(CurveScale& scale, int row) const;
+    QPoint AddStep(const Sample& sample, TrendCurveState& curve, Trace& trace, double value);
     QPoint AddProfilePoint(Sample& sample, TrendCurveState& curve, Trace& trace, int y);
     void DrawBar(Sample& sample, const TrendCurveState& curve, const Trace& trace, QPoint at);
     void DrawBaselines(const Sample& sample);

@@ -1,6 +1,8 @@
 #include "trend_fixture.h"
 
+#include "common/connector.h"
 #include "common/files/files.h"
+#include "engine/hooks/plugin_hooks.h"
 #include "engine/project/daf/daf_limits.h"
 #include "engine/project/dataops/autofiles/auto_file_list.h"
 #include "engine/project/model/state/event_state.h"
@@ -18,6 +20,12 @@
 #include "support/scripted_prompts.h"
 
 namespace {
+
+/// With a library that wants to see each value, one thread reads the scans, and the painter gets them all.
+struct WatchingLibrary : PluginHooks {
+    bool HasValueHook() override { return true; }
+    const Connection<PluginHooks> connection{*this};
+};
 
 class RecordedTrend : public TrendFixture {
 protected:
@@ -183,9 +191,10 @@ TEST_F(RecordedTrend, BreaksWhereValuesWereAlteredAndSaysSo)
     for (int scan = 2000; scan < 2200; ++scan)
         bytes[scan * BlockLength + 10] ^= 1;
     WriteTestFile(dataFile, bytes);
-    // With a correction, the scans are read one by one.
-    for (const ZeroCorrection correction : {ZeroCorrection::Off, ZeroCorrection::RawData}) {
-        ChannelAt(0).settings.zeroCorrection = correction;
+    std::optional<WatchingLibrary> library;
+    for (const bool oneByOne : {false, true}) {
+        if (oneByOne)
+            library.emplace();
         Redraw();
         EXPECT_FALSE(Shows(ColorOf(0), 2100, 20) || Shows(ColorOf(2), 2100, 60));
         EXPECT_TRUE(Shows(ColorOf(0), 1900, 20) && Shows(ColorOf(0), 2300, 20));
@@ -259,11 +268,19 @@ TEST_F(RecordedTrend, KnowsTheVeryValueAtWhichAnAlarmBegins)
     }
 }
 
-/// Several threads thin the scans of a pixel column. A zero correction has every scan go to the painter instead.
-TEST_F(RecordedTrend, LooksAsIfEveryScanWereDrawn)
+/// What a user may set up beside plain channels.
+struct Plant {
+    const char* name;
+    void (*setUp)(CProject& project);
+    bool colorsByLog = false;
+};
+
+class TrendOfAnyPlant : public RecordedTrend, public testing::WithParamInterface<Plant> {};
+
+/// Several threads read, compute and thin the scans.
+TEST_P(TrendOfAnyPlant, LooksAsIfEveryScanWereDrawn)
 {
     constexpr int Scans = 30000;
-    SetTestAlarm(ChannelAt(0), 0, ALARM_TYPE_H, "25").colour = Rgb(255, 255, 0);
     ChannelAt(1).settings.display.Set(DisplayFlag::Logarithmic);
     ChannelAt(1).settings.displayHigh = 4;
     ChannelAt(2).settings.lineWidth = 3;
@@ -271,36 +288,105 @@ TEST_F(RecordedTrend, LooksAsIfEveryScanWereDrawn)
     ChannelAt(2).events = {{.time = Start + 9000.2, .text = "Valve"},
                            {.time = Start + 6010, .text = "Door"},
                            {.time = Start + 6002, .text = "Lamp"}};
+    AddTestChannel(*project); // fails now and then
+    AddTestChannel(*project); // is dead for long
+    GetParam().setUp(*project);
+    for (Channel& channel : project->channels)
+        ResolveAlarmReferences(channel, *project);
     Prepare();
-    const auto value = [](int scan, int position) {
+
+    std::vector<ScanChannelInfo> row(project->layout.storedChannelCount);
+    for (int scan = 0; scan < Scans; ++scan) {
         const int noise = scan * 7919 % 1013;
+        for (int position = 0; position < std::ssize(row); ++position)
+            row[position] = {0, 20.0f + 15 * position + noise / 100.0f + scan / 3000};
         if (scan % 4999 == 0)
-            return position == 1 ? -1.0f : std::nanf("");
-        return scan == 12345 ? 95.0f : 20.0f + 15 * position + noise / 100.0f + scan / 3000;
-    };
-    RecordValues(0, Scans / 2, value);
-    RecordValues(Scans / 2 + 500, Scans / 2, value, 0x1);
+            row[0].value = std::nanf("");
+        if (scan % 4999 == 0)
+            row[1].value = -1;
+        if (scan == 12345)
+            row[0].value = 95;
+        if (noise < 5)
+            row[3] = ScanChannelInfo::WithStatus(ValueStatus::NoData);
+        if (scan > 8000 && scan < 20000)
+            row[4] = ScanChannelInfo::WithStatus(ValueStatus::Error);
+        Scan(Start + scan + (scan < Scans / 2 ? 0 : 500), row, scan == Scans / 2 ? 0x1 : 0);
+    }
+    Flush();
     Open();
+    state.screens[1].screenKind = CountDigitalChannels(*project) > 0 ? ScreenKind::Digital : ScreenKind::Analog;
+    if (GetParam().colorsByLog) {
+        state.alarmHistory = AlarmIntervals{.firstTime = Start, .endTime = Start + Scans, .channels = {}};
+        state.alarmHistory->channels.resize(project->channels.Count());
+        for (int alarm = 0; alarm < 100; ++alarm) {
+            const TimeValue time = Start + 250 * alarm;
+            state.alarmHistory->channels[0][1].intervals.push_back({time, time + 100});
+            state.alarmHistory->channels[0][2].intervals.push_back({time + 50, time + 51});
+        }
+    }
 
     const auto pictures = [this] {
         std::vector<QImage> images;
-        for (const bool connect : {true, false}) {
-            for (const int screens : {1, 2}) {
-                state.displayFlags.Assign(GraphDisplayFlag::ConnectPoints, connect);
-                state.screenCount = screens;
-                state.updateFlags.Set(GraphUpdate::Channels);
-                images.push_back(RenderTrendImage(state, Size));
+        for (const DisplayType type : {DisplayType::AbsoluteTime, DisplayType::XY}) {
+            SetDisplayType(state, type);
+            state.xAxisChannel = 1;
+            for (const bool connect : {true, false}) {
+                for (const int screens : {1, 2}) {
+                    state.displayFlags.Assign(GraphDisplayFlag::ConnectPoints, connect);
+                    state.screenCount = screens;
+                    state.updateFlags.Set(GraphUpdate::Channels);
+                    images.push_back(RenderTrendImage(state, Size));
+                }
             }
         }
         return images;
     };
     const std::vector<QImage> thinned = pictures();
-    ChannelAt(0).settings.zeroCorrection = ZeroCorrection::RawData;
+    const WatchingLibrary library;
     const std::vector<QImage> whole = pictures();
     for (std::size_t picture = 0; picture < whole.size(); ++picture)
         EXPECT_EQ(thinned[picture], whole[picture]) << picture;
     EXPECT_NE(whole[0], whole[2]);
 }
+
+constexpr Plant Plants[] = {
+    {"Plain", [](CProject&) {}},
+    {"Alarms",
+     [](CProject& project) { SetTestAlarm(project.channels[0], 0, ALARM_TYPE_H, "25").colour = Rgb(255, 255, 0); }},
+    {"AlarmsFromTheLog", [](CProject&) {}, true},
+    {"AlarmsByOtherValues",
+     [](CProject& project) {
+         project.settings.userCurves.emplace_back().tables[0] = {{150, 30}, {20000, 50}};
+         SetTestAlarm(project.channels[0], 0, ALARM_TYPE_H, "X2").colour = Rgb(255, 255, 0);
+         SetTestAlarm(project.channels[1], 1, ALARM_TYPE_DH, "8").colour = Rgb(0, 255, 255);
+         SetTestAlarm(project.channels[3], 0, ALARM_TYPE_L, "U1").colour = Rgb(255, 0, 255);
+     }},
+    {"ChangedValues",
+     [](CProject& project) {
+         project.settings.format.saveMode = SaveMode::ChangedValues;
+         SetTestAlarm(project.channels[0], 0, ALARM_TYPE_DH, "8").colour = Rgb(255, 255, 0);
+     }},
+    {"Formulas",
+     [](CProject& project) {
+         for (const char* const formula : {"X1*2-X2", "M6+SQRT(X3)", "RMMEAN(1,4)", "X4"})
+             AddTestMathChannel(project, formula);
+     }},
+    {"FormulasThatRemember",
+     [](CProject& project) {
+         project.settings.format.saveMode = SaveMode::ChangedValues;
+         for (const char* const formula : {"SUM(X1)/9999", "X1-Y1+50", "M6+X2", "SM30S(X4)", "RS1(X1)", "R1/2", "X3"})
+             AddTestMathChannel(project, formula);
+         SetTestAlarm(project.channels[9], 0, ALARM_TYPE_H, "M6").colour = Rgb(255, 255, 0);
+     }},
+    {"DigitalChannels",
+     [](CProject& project) {
+         AddTestMathChannel(project, "GT(X1,25,1,0)").settings.display.Set(DisplayFlag::Digital);
+         AddTestMathChannel(project, "GT(X4,X1,1,0)").settings.display.Set(DisplayFlag::Digital);
+     }},
+};
+
+INSTANTIATE_TEST_SUITE_P(, TrendOfAnyPlant, testing::ValuesIn(Plants),
+                         [](const auto& info) { return std::string(info.param.name); });
 
 /// Beside a picture that is drawn here line by line, and beside what a reader gives that takes the scans one by one.
 TEST_F(RecordedTrend, AnXYDisplayShowsWhatEveryScanCovers)
@@ -383,8 +469,8 @@ TEST_F(RecordedTrend, AnXYDisplayShowsWhatEveryScanCovers)
 
     for (const bool connect : {true, false}) {
         state.displayFlags.Assign(GraphDisplayFlag::ConnectPoints, connect);
-        for (const ZeroCorrection correction : {ZeroCorrection::Off, ZeroCorrection::RawData}) {
-            ChannelAt(1).settings.zeroCorrection = correction;
+        for (const bool oneByOne : {false, true}) {
+            const auto library = oneByOne ? std::make_unique<WatchingLibrary>() : nullptr;
             const QImage shown = RenderTrendImage(state, Size);
             QImage expected(Size, QImage::Format_RGB32);
             expected.fill(Qt::black);
@@ -407,7 +493,7 @@ TEST_F(RecordedTrend, AnXYDisplayShowsWhatEveryScanCovers)
                 }
             }
             EXPECT_GT(covered, 1000);
-            EXPECT_EQ(wrong, 0) << "joined " << connect << ", one by one " << (correction != ZeroCorrection::Off);
+            EXPECT_EQ(wrong, 0) << "joined " << connect << ", one by one " << oneByOne;
         }
     }
 }
@@ -544,6 +630,27 @@ TEST_F(RecordedTrend, StepsThroughAutoFilesAndOutlivesTheirLoss)
     Redraw();
     EXPECT_TRUE(state.dataFileMissing);
     EXPECT_FALSE(SelectAutoFile(state, AutoFileStep::Last));
+}
+
+TEST_F(RecordedTrend, AValueTableFindsItsRowsInEachFileOfASeries)
+{
+    constexpr std::array Positions{0, 2};
+    SetTestAlarm(ChannelAt(0), 0, ALARM_TYPE_DH, "1").colour = Rgb(255, 255, 0);
+    ASSERT_NO_FATAL_FAILURE(RecordSeries());
+    NumRecords records(*project, {});
+    for (const int first : {0, 1, 99, 100, 150, 298}) {
+        const auto rows = records.ReadRows({first, 2}, Positions);
+        ASSERT_TRUE(rows && rows->size() == 2);
+        for (int row = 0; row < 2; ++row) {
+            EXPECT_EQ((*rows)[row].record, first + row);
+            EXPECT_EQ((*rows)[row].time, Start + first + row);
+            EXPECT_EQ((*rows)[row].cells[0].alarmColor.has_value(), (first + row) % 100 == 0 && first + row > 0);
+        }
+    }
+    RemoveFile(CopyAutoFileList(*project)[1].path);
+    ScanAutoFiles(*project);
+    records.Update();
+    EXPECT_EQ(records.ReadRows({99, 2}, Positions)->back().time, Start + 200);
 }
 
 TEST_F(RecordedTrend, ZoomsToATimeThatAContinuedOlderFileSpans)

@@ -232,7 +232,8 @@ double SecondsSinceCurveStart(const CProject& project, TimeValue scan)
 
 std::optional<double> GetUserCurveValue(const CProject& project, int curveIndex, const RecordedContext* recorded)
 {
-    const std::vector<UserCurveInfo>& curves = project.settings.userCurves;
+    const std::vector<UserCurveInfo>& curves =
+        recorded && recorded->curves ? *recorded->curves : project.settings.userCurves;
     if (curveIndex < 0 || curveIndex >= std::ssize(curves))
         return std::nullopt;
     if (recorded)

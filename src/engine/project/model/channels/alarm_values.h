@@ -10,6 +10,7 @@
 // The limits and delays of alarm levels: numbers, or references to a channel or a user curve.
 
 class CProject;
+struct UserCurveInfo;
 
 /// The recorded scan that a value is wanted for. Without one, values are those of the running measurement.
 struct RecordedContext {
@@ -18,6 +19,7 @@ struct RecordedContext {
     /// Where the recording section that holds the scan begins; relative user curves count from it. 0 stands for the
     /// first scan of the project's data file.
     TimeValue sectionStart = 0;
+    const std::vector<UserCurveInfo>* curves = nullptr; ///< a reader's own copies; null for the project's
 };
 
 /// A source that is not valid may still give the value it holds.

@@ -68,12 +68,37 @@ void SplitContinuedFiles(const CProject& project, std::vector<RecordedFile>& fil
     }
 }
 
+bool Overlaps(TimeRange a, TimeRange b, double margin)
+{
+    return a.first - margin <= b.last && a.last + margin >= b.first;
+}
+
+/// Leaves those out that lie beside the range, so that nobody asks for each of thousands of files. The newest may have
+/// grown since it was listed, and others lie between the parts of one that was continued.
+void DropFilesBeside(const CProject& project, std::vector<AFInfo>& list, TimeRange range)
+{
+    std::ranges::stable_sort(list, {}, &AFInfo::firstTime);
+    const auto isBehind = [](const AFInfo& a, const AFInfo& b) { return b.firstTime <= a.lastTime; };
+    const auto newest = std::find_if(list.rbegin(), list.rend(), [](const AFInfo& file) { return file.scanCount > 0; });
+    if (newest == list.rend() || std::ranges::adjacent_find(list, isBehind) != list.end())
+        return;
+    const QString last = newest->path;
+    const QString online = project.files.onlineDataFile;
+    std::erase_if(list, [&](const AFInfo& file) {
+        const TimeRange times{file.firstTime, file.lastTime};
+        return file.scanCount > 0 && file.path != last && file.path.compare(online, Qt::CaseInsensitive) != 0 &&
+               !Overlaps(times, range, FurthestSetBack(project, times, file.scanCount));
+    });
+}
+
 /// In time order. The list lags behind a file that is being written, so its size has the last word.
-std::vector<RecordedFile> ListAutoFiles(CProject& project, const QStringList& names)
+std::vector<RecordedFile> ListAutoFiles(CProject& project, const QStringList& names, std::optional<TimeRange> range)
 {
     std::vector<AFInfo> list = CopyAutoFileList(project);
     if (list.empty() && ScanAutoFiles(project) > 0)
         list = CopyAutoFileList(project);
+    if (range)
+        DropFilesBeside(project, list, *range);
     const QString online = project.files.onlineDataFile;
     if (project.IsMeasuring() &&
         std::ranges::none_of(list, [&](const AFInfo& file) { return IsSamePath(file.path, online); }))
@@ -94,16 +119,13 @@ std::vector<RecordedFile> ListAutoFiles(CProject& project, const QStringList& na
 
 void KeepFilesOfRange(const CProject& project, std::vector<RecordedFile>& files, TimeRange range, bool oneMore)
 {
-    const auto overlaps = [range](TimeRange times, double margin) {
-        return times.first - margin <= range.last && times.last + margin >= range.first;
-    };
     const auto mayHoldMore = [&](const RecordedFile& file) {
-        return overlaps(file.range, FurthestSetBack(project, file.range, file.blockCount)) &&
-               overlaps(WidenBySetBacks(project, file.path, file.range), 0);
+        return Overlaps(file.range, range, FurthestSetBack(project, file.range, file.blockCount)) &&
+               Overlaps(WidenBySetBacks(project, file.path, file.range), range, 0);
     };
     std::vector<RecordedFile> kept;
     for (RecordedFile& file : files) {
-        if (overlaps(file.range, 0) || mayHoldMore(file) ||
+        if (Overlaps(file.range, range, 0) || mayHoldMore(file) ||
             (file.range.first > range.last && std::exchange(oneMore, false)))
             kept.push_back(std::move(file));
     }
@@ -126,11 +148,13 @@ void RecordedDataReader::ListFiles()
 {
     FollowBatchFile(m_project);
     m_files.clear();
+    std::optional<TimeRange> range = m_options.range;
+    if (range)
+        range->first = LimitToTotalizerStart(m_decoder.Math().totalizers, range->first);
     if (m_options.file.isEmpty() && m_project.settings.autoFile.IsOn())
-        m_files = ListAutoFiles(m_project, m_options.fileNames);
-    if (!m_files.empty() && m_options.range) {
-        const TimeValue from = LimitToTotalizerStart(m_decoder.Math().totalizers, m_options.range->first);
-        KeepFilesOfRange(m_project, m_files, {from, m_options.range->last}, m_options.oneFileMore);
+        m_files = ListAutoFiles(m_project, m_options.fileNames, m_options.oneFileMore ? std::nullopt : range);
+    if (!m_files.empty() && range) {
+        KeepFilesOfRange(m_project, m_files, *range, m_options.oneFileMore);
     } else if (m_files.empty() && (m_options.fileNames.isEmpty() || !m_project.settings.autoFile.IsOn())) {
         const QString path = m_options.file.isEmpty() ? m_project.files.dataFile.Get() : m_options.file;
         if (RecordedFile file = ExamineFile(m_project, path); file.blockCount > 0)
@@ -442,7 +466,7 @@ std::int64_t RecordedDataReader::BlockPosition()
 
 void RecordedDataReader::FindFormulaNeeds()
 {
-    if (!m_decoder.Evaluates())
+    if (m_decoder.OrderedChannels().empty())
         return;
     const MathStateSet& math = m_decoder.Math();
     const auto needsWholeRun = [](const Channel& c) { return c.prepared.evaluationClass == EvaluationClass::WholeRun; };
@@ -578,7 +602,7 @@ void RecordedDataReader::BeginReplay()
     if (m_prepared || m_next >= BlockCount())
         return;
     m_prepared = true;
-    if (!m_decoder.Evaluates()) {
+    if (m_decoder.OrderedChannels().empty()) {
         m_section = {};
         return MoveTo(m_next);
     }

@@ -61,6 +61,10 @@ public:
     bool HasData() const { return !m_files.empty(); }
     /// Whether some wanted channel has to be computed.
     bool Evaluates() const { return m_decoder.Evaluates(); }
+    /// Of the wanted channels, those for which it computes the scans in their order.
+    std::span<const int> OrderedChannels() const { return m_decoder.OrderedChannels(); }
+    /// From the next scan on it leaves the values of the other channels out.
+    void Select(DecodedPart part) { m_decoder.Select(part); }
     const std::vector<RecordedFile>& Files() const { return m_files; }
     /// Over all files, invalid blocks included.
     std::int64_t BlockCount() const;

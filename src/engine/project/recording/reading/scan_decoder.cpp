@@ -2,9 +2,11 @@
 
 #include "common/connector.h"
 #include "engine/hooks/plugin_hooks.h"
+#include "engine/project/math/formula_needs.h"
 #include "engine/project/math/math_preparation.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/project_locks.h"
+#include "engine/project/recording/reading/block_reader.h"
 
 #include <algorithm>
 #include <bit>
@@ -14,13 +16,6 @@ namespace {
 
 constexpr ComputedValue NoValue{0, StatusByte(ValueStatus::NoData)};
 
-bool DiffersFromStored(const Channel& channel)
-{
-    if (channel.IsMath())
-        return !channel.IsStored() || channel.settings.zeroCorrection != ZeroCorrection::Off;
-    return !channel.prepared.compiledFormula.isEmpty() || channel.settings.zeroCorrection != ZeroCorrection::Off;
-}
-
 ComputedValue DecodeSlot(const std::uint8_t* slot)
 {
     return WithStoredStatus(slot[0], LoadLe<float>(slot + 1));
@@ -28,38 +23,110 @@ ComputedValue DecodeSlot(const std::uint8_t* slot)
 
 } // namespace
 
-ScanDecoder::ScanDecoder(CProject& project, std::span<const int> positions, bool evaluate)
-    : m_project(project), m_positionOfSlot(std::max(project.layout.storedChannelCount, 0), -1),
-      m_stored(project.channels.Count(), NoValue)
+ScanDecoder::ScanDecoder(CProject& project, std::span<const int> positions, bool evaluate, DecodedPart part)
+    : m_project(project), m_hasHook(evaluate && Connected<PluginHooks>().HasValueHook())
 {
-    std::vector<bool> wanted(m_stored.size(), positions.empty());
-    for (const int position : positions) {
-        if (position >= 0 && position < std::ssize(wanted))
-            wanted[position] = true;
-    }
-    const auto needsEvaluation = [&](const Channel& c) { return wanted[c.number - 1] && DiffersFromStored(c); };
-    m_evaluates =
-        evaluate && (Connected<PluginHooks>().HasValueHook() || std::ranges::any_of(project.channels, needsEvaluation));
-
-    // A formula may refer to any channel.
-    m_sources.reserve(m_evaluates || positions.empty() ? wanted.size() : positions.size());
-    for (const Channel& channel : project.channels) {
-        const int position = channel.number - 1;
-        if (!channel.IsStored() || !(m_evaluates || wanted[position]))
-            continue;
-        const StoredChannel stored = DescribeStoredChannel(project, channel);
-        m_sources.push_back({position, stored});
-        m_allFloats &= stored.coding == DeviceValueFormat::Float && stored.scanOffset > 0;
-        m_neededLength = std::max(m_neededLength, stored.scanOffset + sizeof(float));
-        if (stored.scanPosition >= 0 && stored.scanPosition < std::ssize(m_positionOfSlot))
-            m_positionOfSlot[stored.scanPosition] = position;
-    }
-    if (!m_evaluates)
-        return;
-    m_values = m_stored;
+    // A configuration may be taken over meanwhile.
     const std::scoped_lock lock(DataFileLock());
+    m_wanted.assign(project.channels.Count(), positions.empty());
+    m_stored.assign(m_wanted.size(), NoValue);
+    m_positionOfSlot.assign(std::max(project.layout.storedChannelCount, 0), -1);
+    for (const int position : positions) {
+        if (position >= 0 && position < std::ssize(m_wanted))
+            m_wanted[position] = true;
+    }
+    const auto isComputed = [this](const Channel& c) { return m_wanted[c.number - 1] && DiffersFromStored(c); };
+    m_evaluates = m_hasHook || (evaluate && std::ranges::any_of(project.channels, isComputed));
+    if (!m_evaluates) {
+        PlanSources(m_wanted);
+        return;
+    }
+    m_values = m_stored;
     m_math = project.math.prepared;
     m_channels = CopyForReading(project);
+    m_curves = project.settings.userCurves;
+    const FormulaNeeds needs(m_channels, m_math.formulas.get());
+    for (int position = 0; position < std::ssize(m_wanted); ++position) {
+        if (m_hasHook || (m_wanted[position] && needs.NeedsOrder(position)))
+            m_ordered.push_back(position);
+    }
+    PlanSources(PlanFormulas(m_wanted));
+    if (part != DecodedPart::All)
+        Select(part);
+}
+
+bool ScanDecoder::DiffersFromStored(const Channel& channel) const
+{
+    if (channel.IsMath())
+        return !channel.IsStored() || channel.settings.zeroCorrection != ZeroCorrection::Off;
+    return !channel.prepared.compiledFormula.isEmpty() || channel.settings.zeroCorrection != ZeroCorrection::Off;
+}
+
+void ScanDecoder::Select(DecodedPart part)
+{
+    if (!m_evaluates)
+        return;
+    const std::scoped_lock lock(DataFileLock());
+    PlanSources(PlanFormulas(WantedOf(part)));
+}
+
+std::vector<bool> ScanDecoder::WantedOf(DecodedPart part) const
+{
+    if (part == DecodedPart::All)
+        return m_wanted;
+    std::vector<bool> wanted = part == DecodedPart::Ordered ? std::vector<bool>(m_wanted.size()) : m_wanted;
+    for (const int position : m_ordered)
+        wanted[position] = part == DecodedPart::Ordered;
+    return wanted;
+}
+
+/// Gives the channels whose stored values are needed.
+std::vector<bool> ScanDecoder::PlanFormulas(const std::vector<bool>& wanted)
+{
+    std::vector<bool> differing = wanted;
+    for (const Channel& channel : m_project.channels) {
+        const int position = channel.number - 1;
+        differing[position] = m_hasHook || (wanted[position] && DiffersFromStored(channel));
+    }
+    const ChannelNeeds needed = FormulaNeeds(m_channels, m_math.formulas.get()).Of(differing);
+    std::vector<bool> decoded = wanted;
+    m_met.clear();
+    m_computed.clear();
+    m_copied.clear();
+    for (int position = 0; position < std::ssize(wanted); ++position) {
+        if (needed.stored[position])
+            m_met.push_back(position);
+        if (needed.computed[position])
+            m_computed.push_back(position);
+        else if (wanted[position])
+            m_copied.push_back(position);
+        decoded[position] = wanted[position] || needed.stored[position];
+    }
+    return decoded;
+}
+
+void ScanDecoder::PlanSources(const std::vector<bool>& decoded)
+{
+    m_sources.clear();
+    m_allFloats = true;
+    m_neededLength = 0;
+    m_sources.reserve(std::ranges::count(decoded, true));
+    for (const Channel& channel : m_project.channels) {
+        if (!decoded[channel.number - 1] || !channel.IsStored())
+            continue;
+        const StoredChannel stored = DescribeStoredChannel(m_project, channel);
+        m_sources.push_back({channel.number - 1, stored});
+        m_allFloats &= stored.coding == DeviceValueFormat::Float && stored.scanOffset > 0;
+        m_neededLength = std::max(m_neededLength, stored.scanOffset + sizeof(float));
+    }
+    if (!m_carried.empty())
+        return;
+    m_carried = m_sources;
+    for (const Source& source : m_carried) {
+        if (const int scanPosition = source.stored.scanPosition;
+            scanPosition >= 0 && scanPosition < std::ssize(m_positionOfSlot))
+            m_positionOfSlot[scanPosition] = source.position;
+    }
 }
 
 void ScanDecoder::Decode(const BlockFormat& format, BlockBytes block)
@@ -102,7 +169,17 @@ void ScanDecoder::DecodeChangedValues(const BlockFormat& format, BlockBytes bloc
 void ScanDecoder::ForgetValues()
 {
     std::ranges::fill(m_stored, NoValue);
-    m_missing = m_sources;
+    m_missing = m_carried;
+}
+
+void ScanDecoder::RecallValues(BlockReader& blocks, std::int64_t number)
+{
+    ForgetValues();
+    while (--number >= 0) {
+        const BlockBytes block = blocks.ValidBlock(number);
+        if (!block.empty() && DecodeMissing(blocks.Format(), block))
+            break;
+    }
 }
 
 bool ScanDecoder::DecodeMissing(const BlockFormat& format, BlockBytes block)
@@ -120,24 +197,32 @@ void ScanDecoder::Evaluate(TimeValue time, TimeValue sectionStart, int scanCount
 {
     if (!m_evaluates)
         return;
-    for (RecordedChannel& channel : m_channels) {
-        RecordedChannelState& recorded = channel.recorded;
+    for (const int position : m_copied) {
+        const ScanChannelInfo stored = m_stored[position].AsSlot();
+        m_values[position] = {stored.value, stored.status};
+    }
+    for (const int position : m_met) {
+        RecordedChannelState& recorded = m_channels[position].recorded;
         recorded.previous = {recorded.status, static_cast<float>(recorded.value)};
         recorded.previousDecoded = recorded.decoded;
-        recorded.decoded = m_stored[channel.number - 1].AsSlot();
+        recorded.decoded = m_stored[position].AsSlot();
     }
+    if (m_computed.empty())
+        return;
     FormulaEvaluator evaluator(m_project, {.recorded = &m_channels,
                                            .scanCount = scanCount,
                                            .time = time,
                                            .startTime = m_math.resetTime,
                                            .sectionStart = sectionStart,
                                            .recordedStep = step,
+                                           .curves = &m_curves,
                                            .state = &m_math});
-    for (RecordedChannel& channel : m_channels) {
+    for (const int position : m_computed) {
+        RecordedChannel& channel = m_channels[position];
         const ComputedValue value = evaluator.Compute(channel);
         channel.recorded.value = value.value;
         channel.recorded.status = value.status;
-        m_values[channel.number - 1] = value;
+        m_values[position] = value;
     }
 }
 

@@ -1,7 +1,7 @@
 #include "features/trend/paint/curves/recorded_alarms.h"
 
+#include "common/strings/number_lists.h"
 #include "engine/project/model/project.h"
-#include "engine/project/recording/reading/recorded_data_reader.h"
 
 #include <algorithm>
 #include <bit>
@@ -28,62 +28,76 @@ bool ComparesWithEarlierValue(AlarmType type)
 
 } // namespace
 
-RecordedAlarms::RecordedAlarms(CProject& project, std::span<const int> positions, AlarmIntervals* history)
-    : m_project(project), m_history(history)
+RecordedAlarms::RecordedAlarms(CProject& project, std::span<const int> positions, const AlarmIntervals* history)
+    : m_project(&project), m_history(history)
 {
-    if (history)
-        MarkEmptyAlarmIntervals(*history);
-    m_watches.reserve(positions.size());
-    for (const int position : positions) {
-        if (!history) {
-            m_watches.push_back(WatchLimits(project.channels[position]));
-            continue;
-        }
+    const auto shared = std::make_shared<Shared>();
+    shared->watches.reserve(positions.size());
+    const auto isLogged = [history](int position) {
         const auto wasOn = [](const LevelIntervals& level) { return !level.intervals.empty(); };
-        const bool logged =
-            position < std::ssize(history->channels) && std::ranges::any_of(history->channels[position], wasOn);
-        m_watches.push_back({.position = position, .possible = logged, .bands = {}});
+        return position < std::ssize(history->channels) && std::ranges::any_of(history->channels[position], wasOn);
+    };
+    for (const int position : positions) {
+        shared->watches.push_back(history ? Watch{.position = position, .possible = isLogged(position)}
+                                          : WatchLimits(*shared, project.channels[position]));
     }
-    for (Watch& watch : m_watches) {
-        if (watch.possible && DependOnValueOnly())
-            FindBands(watch);
-    }
-    if (!m_needsValues)
-        return;
-    // Without the run state, which the measurement thread is changing.
-    for (const Channel& channel : project.channels)
-        m_channels.Append({.settings = channel.settings, .prepared = channel.prepared});
-    m_context.channels = &m_channels;
+    if (!shared->curves.empty())
+        shared->userCurves = project.settings.userCurves;
+    m_shared = shared;
+    m_curveValues.resize(shared->curves.size());
+    if (history)
+        m_logged.resize(positions.size());
+    if (shared->comparesScans)
+        m_latest.assign(positions.size(), ScanChannelInfo::WithStatus(ValueStatus::NoData));
 }
 
-RecordedAlarms::Watch RecordedAlarms::WatchLimits(const Channel& channel)
+RecordedAlarms::Watch RecordedAlarms::WatchLimits(Shared& shared, Channel& channel) const
 {
-    Watch watch{.position = channel.number - 1, .possible = false, .bands = {}};
+    Watch watch{.position = channel.number - 1};
+    bool isPlain = true;
     for (int level = 0; level < StandardLevelCount; ++level) {
         const AlarmLevelSettings& settings = channel.settings.levels[level];
-        if (!settings.enabled || !AlarmTypeTakesValue(settings.type))
+        if (!settings.enabled)
+            continue;
+        AlarmSource source = channel.prepared.levels[level].limit;
+        const RecordedContext anyScan;
+        if (source.kind == AlarmSourceKind::Number)
+            source.number = GetAlarmLimitValue(*m_project, channel, level, &anyScan).value;
+        if (settings.priority > 0)
+            watch.limits.push_back({level, settings.type, source});
+        if (!AlarmTypeTakesValue(settings.type))
             continue;
         watch.possible = true;
-        const AlarmSourceKind limit = channel.prepared.levels[level].limit.kind;
-        m_followsCurves |= limit == AlarmSourceKind::UserCurve;
-        m_needsValues |= limit != AlarmSourceKind::Number || ComparesWithEarlierValue(settings.type);
+        shared.comparesScans |= ComparesWithEarlierValue(settings.type);
+        isPlain &= source.kind == AlarmSourceKind::Number && !ComparesWithEarlierValue(settings.type);
+        if (source.kind == AlarmSourceKind::UserCurve)
+            AddUniqueInt(shared.curves, source.index);
+        else if (source.kind != AlarmSourceKind::Number && m_project->channels.Find(source.index + 1))
+            AddUniqueInt(shared.referenced, source.index);
     }
+    if (!watch.possible)
+        return watch;
+    if (isPlain) {
+        watch.limits.clear();
+        FindBands(watch, channel);
+        return watch;
+    }
+    const auto priorityOf = [&](const Limit& limit) { return channel.settings.levels[limit.level].priority; };
+    std::ranges::stable_sort(watch.limits, std::greater(), priorityOf);
     return watch;
 }
 
 /// A plain limit divides the values in two, so the first beyond it is found by bisection. It lies beside the limit,
 /// unless that is nearly zero.
-void RecordedAlarms::FindBands(Watch& watch)
+void RecordedAlarms::FindBands(Watch& watch, Channel& channel) const
 {
     constexpr std::int32_t Last = std::bit_cast<std::int32_t>(std::numeric_limits<float>::max());
     constexpr std::int32_t Nearby = 8;
-    Channel& channel = m_project.channels[watch.position];
     const auto levelAt = [&](ScanChannelInfo value, int only) {
-        return GetChannelAlarmColor(m_project, channel, {.value = value, .level = only, .recorded = m_context}).level;
+        return GetChannelAlarmColor(*m_project, channel, {.value = value, .level = only}).level;
     };
     watch.bands = {{-HUGE_VALF}};
     for (int level = 0; level < StandardLevelCount; ++level) {
-        watch.colors[level] = LevelColor(channel, level);
         if (!channel.settings.levels[level].enabled)
             continue;
         const int lowest = levelAt({0, FloatOf(-Last)}, level);
@@ -102,45 +116,72 @@ void RecordedAlarms::FindBands(Watch& watch)
     watch.levelWithoutValue = levelAt({StatusByte(ValueStatus::NoData), 0}, -1);
 }
 
-void RecordedAlarms::BeginScan(RecordedDataReader& reader)
+void RecordedAlarms::BeginScan(TimeValue time, TimeValue sectionStart, std::span<const ComputedValue> values,
+                               std::span<const ComputedValue> stored)
 {
-    m_context.time = reader.Time();
-    if (!m_needsValues)
-        return;
-    if (m_followsCurves)
-        m_context.sectionStart = reader.SectionStart();
-    for (Channel& channel : m_channels) {
-        RecordedChannelState& recorded = channel.recorded;
-        const ComputedValue& value = reader.Value(channel.number - 1);
-        recorded.previous = {recorded.status, static_cast<float>(recorded.value)};
-        recorded.value = value.value;
-        recorded.status = value.status;
-        recorded.decoded = reader.StoredValues()[channel.number - 1].AsSlot();
+    m_time = time;
+    m_values = values;
+    m_stored = stored;
+    for (std::size_t index = 0; index < m_curveValues.size(); ++index) {
+        const RecordedContext context{.time = time, .sectionStart = sectionStart, .curves = &m_shared->userCurves};
+        const std::optional<double> value = GetUserCurveValue(*m_project, m_shared->curves[index], &context);
+        m_curveValues[index] = {static_cast<float>(value.value_or(0)), value.has_value()};
     }
+    if (!m_shared->comparesScans)
+        return;
+    m_previous.swap(m_latest);
+    m_latest.resize(m_previous.size());
+    for (std::size_t index = 0; index < m_latest.size(); ++index)
+        m_latest[index] = values[m_shared->watches[index].position].AsSlot();
+}
+
+AlarmValue RecordedAlarms::LimitOf(const AlarmSource& source) const
+{
+    if (source.kind == AlarmSourceKind::Number)
+        return {source.number, true};
+    if (source.kind == AlarmSourceKind::UserCurve)
+        return m_curveValues[std::ranges::find(m_shared->curves, source.index) - m_shared->curves.begin()];
+    if (source.index >= std::ssize(m_values))
+        return {};
+    const std::span<const ComputedValue> values = source.kind == AlarmSourceKind::DeviceValue ? m_stored : m_values;
+    const ScanChannelInfo value = values[source.index].AsSlot();
+    return {value.value, value.IsValid()};
+}
+
+int RecordedAlarms::LookUp(int index, ScanChannelInfo value)
+{
+    const Watch& watch = m_shared->watches[index];
+    if (m_history) {
+        LoggedLevel& logged = m_logged[index];
+        if (!logged.Holds(m_time))
+            FindLoggedLevel(m_project->channels[watch.position], *m_history, m_time, logged);
+        return logged.level;
+    }
+    const ScanChannelInfo previous = m_shared->comparesScans ? m_previous[index] : ScanChannelInfo();
+    for (const Limit& limit : watch.limits) {
+        if (ViolatesRecordedLimit(limit.type, value, previous, LimitOf(limit.source)))
+            return limit.level;
+    }
+    return -1;
 }
 
 std::optional<Color> RecordedAlarms::ColorOf(int index, const ComputedValue& value)
 {
-    const ChannelAlarmColor alarm = CanAlarm(index) ? LookUp(m_watches[index], value) : ChannelAlarmColor();
-    return alarm.level < 0 ? std::nullopt : std::optional(alarm.color);
-}
-
-int RecordedAlarms::LevelByBands(const Watch& watch, ScanChannelInfo value) const
-{
-    if (value.Status() == ValueStatus::Error || value.Status() == ValueStatus::NoData)
-        return watch.levelWithoutValue;
-    return std::isnan(value.value) ? -1 : LevelIn(watch.bands, value.value);
-}
-
-ChannelAlarmColor RecordedAlarms::LookUp(const Watch& watch, const ComputedValue& value)
-{
-    if (!watch.bands.empty()) {
-        const int level = LevelByBands(watch, value.AsSlot());
-        return level < 0 ? ChannelAlarmColor() : ChannelAlarmColor{watch.colors[level], level};
-    }
-    Channel* const channel = m_needsValues ? &m_channels[watch.position] : m_project.channels.Find(watch.position + 1);
-    if (!channel)
-        return {};
-    return GetChannelAlarmColor(m_project, *channel,
-                                {.value = value.AsSlot(), .recorded = m_context, .intervals = m_history});
+    const Watch& watch = m_shared->watches[index];
+    if (!watch.possible)
+        return std::nullopt;
+    const ScanChannelInfo slot = value.AsSlot();
+    int level = -1;
+    if (watch.bands.empty())
+        level = LookUp(index, slot);
+    else if (slot.Status() == ValueStatus::Error || slot.Status() == ValueStatus::NoData)
+        level = watch.levelWithoutValue;
+    else if (!std::isnan(slot.value))
+        level = LevelIn(watch.bands, slot.value);
+    if (level < 0)
+        return std::nullopt;
+    Channel& channel = m_project->channels[watch.position];
+    if (m_history)
+        EnsureLevelColor(*m_project, channel, level);
+    return LevelColor(channel, level);
 }

@@ -2,38 +2,42 @@
 
 #include "engine/project/alarms/alarm_colors.h"
 #include "engine/project/math/formula_evaluator.h"
+#include "engine/project/model/settings/user_curve.h"
 
 #include <cmath>
+#include <memory>
 #include <span>
 
-class RecordedDataReader;
-
-/// Tells which alarm level colours a recorded value. With plain limits that costs a few comparisons.
+/// Tells which alarm level colours a recorded value. With plain limits that costs a few comparisons. One thread at a
+/// time; others make copies.
 class RecordedAlarms {
 public:
     /// For the channels at these positions. With `history`, the alarm log decides instead of the limits.
-    RecordedAlarms(CProject& project, std::span<const int> positions, AlarmIntervals* history);
+    RecordedAlarms(CProject& project, std::span<const int> positions, const AlarmIntervals* history);
 
     /// Whether the channel at this index of `positions` can be in alarm at all.
-    bool CanAlarm(int index) const { return m_watches[index].possible; }
-    /// Limits refer to other channels, so the reader must deliver all.
-    bool NeedsAllChannels() const { return m_needsValues; }
-    /// Nothing but the value decides. Then any thread may call `LevelOfValue`, without `BeginScan`.
-    bool DependOnValueOnly() const { return !m_needsValues && !m_history; }
-    int LevelOfValue(int index, const ComputedValue& value) const
-    {
-        return LevelIn(m_watches[index].bands, static_cast<float>(value.value));
-    }
+    bool CanAlarm(int index) const { return m_shared->watches[index].possible; }
+    /// Other channels that limits refer to, by position. The reader must deliver them too.
+    const std::vector<int>& Referenced() const { return m_shared->referenced; }
+    /// `BeginScan` needs the start of the section.
+    bool FollowsCurves() const { return !m_shared->curves.empty(); }
+    /// Some values count by their difference to the scan before.
+    bool ComparesScans() const { return m_shared->comparesScans; }
 
-    /// Before the values of each scan.
-    void BeginScan(RecordedDataReader& reader);
-    /// -1 for none.
+    /// Before the values of each scan: with those of all channels by position, and as they are stored.
+    void BeginScan(TimeValue time, TimeValue sectionStart, std::span<const ComputedValue> values,
+                   std::span<const ComputedValue> stored);
+    /// Goes on after the scan at which the other has stopped.
+    void GoOnAfter(const RecordedAlarms& other) { m_latest = other.m_latest; }
+
+    /// Of a valid value; -1 for none.
     int LevelOf(int index, const ComputedValue& value)
     {
-        const Watch& watch = m_watches[index];
-        return watch.bands.empty() ? LookUp(watch, value).level : LevelIn(watch.bands, static_cast<float>(value.value));
+        const Watch& watch = m_shared->watches[index];
+        return watch.bands.empty() ? LookUp(index, value.AsSlot())
+                                   : LevelIn(watch.bands, static_cast<float>(value.value));
     }
-    /// Nothing for a value that is in no alarm.
+    /// Of any value; nothing for one that is in no alarm. GUI thread.
     std::optional<Color> ColorOf(int index, const ComputedValue& value);
 
 private:
@@ -42,13 +46,26 @@ private:
         float from = 0;
         int level = -1;
     };
+    /// A level that is on.
+    struct Limit {
+        int level = 0;
+        AlarmType type = ALARM_TYPE_H;
+        AlarmSource source;
+    };
     struct Watch {
         int position = 0;
         bool possible = false;
-        std::vector<Band> bands; ///< rising; empty when more than the value decides
-        // With bands.
-        std::array<Color, StandardLevelCount> colors{};
+        std::vector<Band> bands;   ///< rising, when nothing but the value decides
+        std::vector<Limit> limits; ///< else these, the most important first
         int levelWithoutValue = -1;
+    };
+    /// Never changed once made.
+    struct Shared {
+        std::vector<Watch> watches;
+        std::vector<int> referenced;
+        std::vector<int> curves; ///< the user curves that limits follow
+        std::vector<UserCurveInfo> userCurves;
+        bool comparesScans = false;
     };
 
     static int LevelIn(std::span<const Band> bands, float value)
@@ -59,16 +76,21 @@ private:
         return bands[band].level;
     }
 
-    Watch WatchLimits(const Channel& channel);
-    void FindBands(Watch& watch);
-    int LevelByBands(const Watch& watch, ScanChannelInfo value) const;
-    ChannelAlarmColor LookUp(const Watch& watch, const ComputedValue& value);
+    Watch WatchLimits(Shared& shared, Channel& channel) const;
+    void FindBands(Watch& watch, Channel& channel) const;
+    AlarmValue LimitOf(const AlarmSource& source) const;
+    int LookUp(int index, ScanChannelInfo value);
 
-    CProject& m_project;
-    AlarmIntervals* m_history;
-    std::vector<Watch> m_watches;
-    ChannelList m_channels; ///< copies, which hold the values of the scan; only where limits need these
-    bool m_needsValues = false;
-    bool m_followsCurves = false;
-    RecordedContext m_context;
+    CProject* m_project;
+    const AlarmIntervals* m_history;
+    std::shared_ptr<const Shared> m_shared;
+    // Of the scan.
+    TimeValue m_time = 0;
+    std::span<const ComputedValue> m_values;
+    std::span<const ComputedValue> m_stored;
+    std::vector<AlarmValue> m_curveValues; ///< by `Shared::curves`
+    // By watch.
+    std::vector<ScanChannelInfo> m_latest; ///< when scans are compared
+    std::vector<ScanChannelInfo> m_previous;
+    std::vector<LoggedLevel> m_logged; ///< with a history
 };

@@ -1,7 +1,9 @@
 #include "features/trend/paint/curves/recorded_source.h"
 
+#include "common/connector.h"
 #include "common/numbers/numeric.h"
 #include "common/system/ordered_work.h"
+#include "engine/hooks/plugin_hooks.h"
 #include "engine/project/recording/reading/clock_set_back.h"
 #include "engine/project/recording/reading/recorded_data_reader.h"
 #include "engine/settings/program/settings.h"
@@ -16,6 +18,7 @@
 #include "features/trend/paint/state/graph_setup.h"
 
 #include <algorithm>
+#include <limits>
 
 namespace {
 
@@ -137,12 +140,11 @@ private:
         return true;
     }
 
-    /// Formulas need every scan in order, and a changed-value block builds on those before it.
+    /// The plug-in gets the scans one by one, on this thread.
     bool CanReadInParallel() const
     {
         return !m_state.IsProfile() && m_step <= 1 && !IsBand(m_file.kind) && m_reader.HasData() &&
-               !m_reader.Evaluates() && m_state.project.settings.format.saveMode == SaveMode::FixedBlocks &&
-               (m_alarmCurves.empty() || m_alarms->DependOnValueOnly()) &&
+               !Connected<PluginHooks>().HasValueHook() &&
                (m_endBlock - m_firstBlock) * std::ssize(m_curves.Curves()) > FewestValues;
     }
 
@@ -154,19 +156,29 @@ private:
         m_plan = {.files = m_reader.Files(),
                   .positions = {},
                   .xPosition = m_state.IsXY() ? std::optional(m_curves.Positions().back()) : std::nullopt,
+                  .referenced = m_alarms ? m_alarms->Referenced() : std::vector<int>(),
+                  .firstBlock = m_firstBlock,
+                  .hasChangedValues = m_state.project.settings.format.saveMode == SaveMode::ChangedValues,
                   .alarms = m_alarmCurves.empty() ? nullptr : &*m_alarms,
                   .toAxis = [this](TimeValue time) { return PlaceOnAxis(time); },
                   .joins = [this](TimeValue last, const ScanStretch::Scan& scan) { return Joins(last, scan); },
                   .connects = m_state.Has(GraphDisplayFlag::ConnectPoints),
-                  .thins = std::ranges::none_of(m_state.ShownScreens(), &GraphScreen::IsDigital) &&
-                           !(m_state.IsXY() && std::ranges::any_of(curves, hasSymbols)),
+                  .thins = !m_state.IsXY() || (std::ranges::none_of(m_state.ShownScreens(), &GraphScreen::IsDigital) &&
+                                               std::ranges::none_of(curves, hasSymbols)),
                   .notes = {},
                   .halfInterval = m_interval / 2,
+                  .painter = &painter,
+                  .chain = &m_chain,
                   .scales = {},
-                  .images = {},
-                  .painter = &painter};
+                  .lowest = {},
+                  .symbols = {},
+                  .images = {}};
+        m_chain.carried.assign(m_reader.StoredValues().begin(), m_reader.StoredValues().end());
         for (const CurveSet::Curve& curve : curves) {
             m_plan.scales.push_back(painter.ScalesOf(m_plan.positions.size()));
+            const bool isLogarithmic = std::ranges::any_of(m_plan.scales.back(), &CurveScale::logarithmic);
+            m_plan.lowest.push_back(isLogarithmic ? std::numeric_limits<double>::denorm_min() : -HUGE_VAL);
+            m_plan.symbols.push_back(hasSymbols(curve));
             m_plan.images.push_back(painter.ImageFor(m_plan.positions.size()));
             m_plan.positions.push_back(curve.position);
             for (const CurveNote& note : curve.record->notes)
@@ -191,9 +203,11 @@ private:
         for (int thread = 0; thread < OrderedWork::ThreadCount(); ++thread)
             m_stretchReaders.push_back(std::make_unique<StretchReader>(m_state.project, m_plan));
         m_results.resize(OrderedWork::SlotCount());
+        m_reader.Select(DecodedPart::Ordered);
         m_stretches.emplace(count, [this](int thread, std::int64_t part, int slot) {
             const BlockSpan span{StretchStart(part), std::min(StretchStart(part + 1), m_endBlock - 1)};
-            m_stretchReaders[thread]->Read(span, m_results[slot]);
+            m_stretchReaders[thread]->Read(span, m_results[slot],
+                                           [&](const auto& work) { m_stretches->DoInTurn(part, work); });
         });
     }
 
@@ -214,6 +228,7 @@ private:
         if (!finished)
             return false;
         m_stretches.reset();
+        m_reader.Select(DecodedPart::All);
         m_reader.SeekBlock(m_endBlock - 1);
         return true;
     }
@@ -224,7 +239,7 @@ private:
         const std::span<const CurveSet::Curve> curves = m_curves.Curves();
         const auto use = [this](const CurveSet::Curve& curve, int level) {
             if (!m_alarmCurves.empty())
-                curve.Use(m_curves.StrokeOf(curve, level));
+                UseLevel(curve, level);
         };
         auto layer = stretch.layers.begin();
         std::span<const QLine> lines = stretch.lines;
@@ -234,8 +249,10 @@ private:
                 use(curves[layer->curve], layer->level);
                 if (layer->dots)
                     painter.AddDots(layer->curve, layer->scale, lines.first(layer->lineCount));
-                else
+                else if (m_plan.xPosition)
                     painter.AddLines(layer->curve, layer->scale, lines.first(layer->lineCount));
+                else
+                    painter.AddRuns(layer->curve, layer->scale, lines.first(layer->lineCount));
                 lines = lines.subspan(layer->lineCount);
             }
             for (const CurveSet::Curve& curve : curves) {
@@ -251,6 +268,8 @@ private:
                 m_curves.DrawScan(scan.x, scan.time, !isCut && Joins(m_lastTime, scan));
             m_lastTime = scan.time;
         }
+        if (stretch.alarms)
+            m_alarms->GoOnAfter(*stretch.alarms);
         m_afterAltered |= stretch.endsAltered;
         m_hasAltered |= stretch.hasAltered;
     }
@@ -286,10 +305,13 @@ private:
 
     ReadOptions ReaderOptions() const
     {
-        const bool all = m_state.IsProfile() || (m_alarms && m_alarms->NeedsAllChannels());
-        return {.file = m_file.path,
-                .range = TimeRange{m_file.start, m_file.end},
-                .channels = all ? std::vector<int>() : m_curves.Positions()};
+        std::vector<int> channels;
+        if (!m_state.IsProfile()) {
+            channels = m_curves.Positions();
+            if (m_alarms)
+                channels.insert(channels.end(), m_alarms->Referenced().begin(), m_alarms->Referenced().end());
+        }
+        return {.file = m_file.path, .range = TimeRange{m_file.start, m_file.end}, .channels = std::move(channels)};
     }
 
     void ChooseStrokes()
@@ -318,12 +340,17 @@ private:
             curve.SetValue(values[curve.position].value, values[curve.position].status);
         if (m_alarmCurves.empty())
             return;
-        m_alarms->BeginScan(m_reader);
-        for (const int index : m_alarmCurves) {
-            const CurveSet::Curve& curve = curves[index];
-            const int level = m_alarms->LevelOf(index, values[curve.position]);
-            curve.Use(m_curves.StrokeOf(curve, level));
-        }
+        m_alarms->BeginScan(m_reader.Time(), m_alarms->FollowsCurves() ? m_reader.SectionStart() : 0, m_reader.Values(),
+                            m_reader.StoredValues());
+        for (const int index : m_alarmCurves)
+            UseLevel(curves[index], m_alarms->LevelOf(index, values[curves[index].position]));
+    }
+
+    void UseLevel(const CurveSet::Curve& curve, int level)
+    {
+        if (level >= 0 && !curve.levels[level] && m_state.alarmHistory)
+            EnsureLevelColor(m_state.project, m_state.project.channels[curve.position], level);
+        curve.Use(m_curves.StrokeOf(curve, level));
     }
 
     void SetBands()
@@ -419,6 +446,7 @@ private:
     // For what several threads read.
     bool m_readsInParallel = false; ///< and has not begun
     StretchPlan m_plan;
+    StretchChain m_chain{m_reader, {}};
     std::int64_t m_blocksPerFlush = 1;
     std::int64_t m_stretchesPerFlush = 1;
     std::vector<std::unique_ptr<StretchReader>> m_stretchReaders; ///< by thread

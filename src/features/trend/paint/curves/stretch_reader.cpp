@@ -4,17 +4,22 @@
 #include "engine/project/scan/time_base.h"
 
 #include <algorithm>
+#include <limits>
 
 namespace {
 
 /// Fewer scans of a column are kept as they are.
 constexpr std::size_t FewestThinned = 4;
 
+/// No block has left it. Stored values are never not-a-number.
+constexpr ComputedValue UnknownValue{std::numeric_limits<double>::quiet_NaN(), StatusByte(ValueStatus::NoData)};
+
 std::vector<int> PositionsToDecode(const StretchPlan& plan)
 {
     std::vector<int> positions = plan.positions;
     if (plan.xPosition)
         positions.push_back(*plan.xPosition);
+    positions.insert(positions.end(), plan.referenced.begin(), plan.referenced.end());
     return positions;
 }
 
@@ -27,14 +32,18 @@ bool StretchPlan::HasNoteBetween(TimeValue last, TimeValue time) const
 }
 
 StretchReader::StretchReader(CProject& project, const StretchPlan& plan)
-    : m_project(project), m_plan(plan), m_decoder(project, PositionsToDecode(plan), false), m_xy(plan),
-      m_lowest(plan.positions.size()), m_highest(plan.positions.size()), m_mixed(plan.positions.size())
+    : m_project(project), m_plan(plan), m_decoder(project, PositionsToDecode(plan), true, DecodedPart::Unordered),
+      m_xy(plan), m_levels(plan.positions.size()), m_lowest(plan.positions.size()), m_highest(plan.positions.size()),
+      m_mixed(plan.positions.size())
 {
+    if (plan.alarms)
+        m_alarms = *plan.alarms;
 }
 
-void StretchReader::Read(BlockSpan blocks, ScanStretch& stretch)
+void StretchReader::Read(BlockSpan blocks, ScanStretch& stretch, const InTurn& inTurn)
 {
     stretch.Clear();
+    TakeFromChain(blocks, inTurn);
     m_hasAltered = m_afterAltered = false;
     if (m_plan.xPosition)
         ReadXY(blocks, stretch);
@@ -42,6 +51,82 @@ void StretchReader::Read(BlockSpan blocks, ScanStretch& stretch)
         ReadColumns(blocks, stretch);
     stretch.hasAltered = m_hasAltered;
     stretch.endsAltered = m_afterAltered;
+    if (m_alarms && m_alarms->ComparesScans())
+        stretch.alarms = m_alarms;
+}
+
+void StretchReader::TakeFromChain(BlockSpan blocks, const InTurn& inTurn)
+{
+    m_firstBlock = blocks.first;
+    if (m_plan.hasChangedValues)
+        CarryValues(blocks, inTurn);
+    else if (m_plan.NeedsOrder())
+        inTurn([&] { ComputeOrdered(blocks); });
+    if (m_alarms && m_alarms->ComparesScans())
+        RecallScanBefore(blocks);
+}
+
+/// Looks beforehand at what these blocks leave to the next, so that nobody waits until they are drawn.
+void StretchReader::CarryValues(BlockSpan blocks, const InTurn& inTurn)
+{
+    m_decoder.Carry(std::vector(m_decoder.Stored().size(), UnknownValue));
+    for (std::int64_t number = blocks.first; number < blocks.end; ++number) {
+        if (const BlockBytes block = FetchBlock(number); !block.empty())
+            m_decoder.Decode(m_blocks.Format(), block);
+    }
+    std::vector<ComputedValue> values(m_decoder.Stored().begin(), m_decoder.Stored().end());
+    inTurn([&] {
+        std::vector<ComputedValue>& carried = m_plan.chain->carried;
+        for (std::size_t position = 0; position < values.size(); ++position) {
+            if (std::isnan(values[position].value))
+                values[position] = carried[position];
+        }
+        carried.swap(values);
+        if (m_plan.NeedsOrder())
+            ComputeOrdered(blocks);
+    });
+    m_decoder.Carry(values);
+}
+
+void StretchReader::ComputeOrdered(BlockSpan blocks)
+{
+    RecordedDataReader& reader = m_plan.chain->reader;
+    const std::span<const int> channels = m_decoder.OrderedChannels();
+    const std::size_t rows = static_cast<std::size_t>(blocks.end - blocks.first) + 1;
+    m_ordered.resize(rows * channels.size());
+    m_sectionStarts.resize(rows);
+    // It may stand further on, behind a file that could not be opened.
+    const auto take = [&] {
+        const std::int64_t row = std::max<std::int64_t>(reader.BlockNumber() + 1 - blocks.first, 0);
+        for (std::size_t index = 0; index < channels.size() && row < std::ssize(m_sectionStarts); ++index)
+            m_ordered[row * channels.size() + index] = reader.Value(channels[index]);
+    };
+    take();
+    while (reader.BlockNumber() + 1 < blocks.end && reader.NextBlock()) {
+        if (!reader.DecodeBlock())
+            continue;
+        reader.Evaluate();
+        take();
+        if (m_alarms && m_alarms->FollowsCurves() && reader.BlockNumber() < blocks.end)
+            m_sectionStarts[reader.BlockNumber() + 1 - blocks.first] = reader.SectionStart();
+    }
+}
+
+/// Some limits compare a value with that one.
+void StretchReader::RecallScanBefore(BlockSpan blocks)
+{
+    m_alarms = *m_plan.alarms;
+    if (blocks.first == m_plan.firstBlock)
+        return;
+    if (m_plan.hasChangedValues) {
+        CompleteValues(blocks.first - 1, 0);
+        BeginAlarms(blocks.first - 1, 0);
+        return;
+    }
+    ScanStretch::Scan scan;
+    std::int64_t number = blocks.first - 1;
+    while (number >= m_plan.firstBlock && !ReadScan(number, scan))
+        --number;
 }
 
 void StretchReader::ReadColumns(BlockSpan blocks, ScanStretch& stretch)
@@ -70,13 +155,18 @@ void StretchReader::ReadXY(BlockSpan blocks, ScanStretch& stretch)
     m_xy.Begin(blocks.end - blocks.first);
     for (std::int64_t number = blocks.first; number < blocks.end; ++number) {
         ScanStretch::Scan scan;
-        if (ReadScan(number, scan))
-            m_xy.Add(scan, m_decoder.Stored(), stretch);
+        if (!ReadScan(number, scan))
+            continue;
+        const ComputedValue* const values = m_decoder.Values().data();
+        for (std::size_t curve = 0; curve < m_levels.size(); ++curve)
+            m_levels[curve] = LevelOf(curve, values[m_plan.positions[curve]]);
+        m_xy.Add(scan, m_decoder.Values(), m_levels, stretch);
     }
     m_xy.TakeInto(stretch);
 }
 
-bool StretchReader::ReadScan(std::int64_t number, ScanStretch::Scan& scan)
+/// Empty when the block is not valid.
+BlockBytes StretchReader::FetchBlock(std::int64_t number)
 {
     const auto contains = [number](const RecordedFile& file) {
         return number >= file.firstBlock && number < file.firstBlock + file.blockCount;
@@ -85,28 +175,73 @@ bool StretchReader::ReadScan(std::int64_t number, ScanStretch::Scan& scan)
         m_file = std::ranges::find_if(m_plan.files, contains) - m_plan.files.begin();
         const QString& path = m_plan.files[m_file].path;
         if (!m_blocks.Open(GetBlockFormat(m_project, path), path))
-            return false;
+            return {};
     }
+    const RecordedFile& file = m_plan.files[m_file];
     const BlockFormat& format = m_blocks.Format();
-    const BlockBytes block = m_blocks.Block(number - m_plan.files[m_file].Origin());
-    const bool isValid = !block.empty() && (!IsCrcChecked(format) || HasValidCrc(block));
-    const BlockTime stamp = isValid ? DecodeBlockTime(format.indexType, block) : BlockTime();
-    if (!isValid || !IsPlausibleBlockTime(format, stamp.time)) {
-        m_hasAltered = m_afterAltered = true;
+    // Each file has values of its own.
+    if (format.changedValues && number == file.firstBlock)
+        m_decoder.RecallValues(m_blocks, file.blocksBefore);
+    const BlockBytes block = m_blocks.Block(number - file.Origin());
+    const bool isValid = !block.empty() && (!IsCrcChecked(format) || HasValidCrc(block)) &&
+                         IsPlausibleBlockTime(format, DecodeBlockTime(format.indexType, block).time);
+    return isValid ? block : BlockBytes();
+}
+
+bool StretchReader::ReadScan(std::int64_t number, ScanStretch::Scan& scan)
+{
+    const BlockBytes block = FetchBlock(number);
+    if (block.empty()) {
+        m_hasAltered |= m_blocks.IsOpen();
+        m_afterAltered |= m_blocks.IsOpen();
         return false;
     }
-    m_decoder.Decode(format, block);
+    const BlockTime stamp = DecodeBlockTime(m_blocks.Format().indexType, block);
+    m_decoder.Decode(m_blocks.Format(), block);
+    CompleteValues(number, stamp.time);
     scan = {.time = stamp.time, .flags = stamp.flags};
     if (!m_plan.xPosition) {
         scan.x = m_plan.toAxis(stamp.time);
     } else {
-        const ComputedValue& x = m_decoder.Stored()[*m_plan.xPosition];
+        const ComputedValue& x = m_decoder.Values()[*m_plan.xPosition];
         scan.x = x.value;
         if (!IsStatusValid(x.status))
             return false;
     }
+    BeginAlarms(number, stamp.time);
     scan.afterAltered = std::exchange(m_afterAltered, false);
     return true;
+}
+
+std::size_t StretchReader::RowOf(std::int64_t number) const
+{
+    return static_cast<std::size_t>(std::max<std::int64_t>(number + 1 - m_firstBlock, 0));
+}
+
+void StretchReader::CompleteValues(std::int64_t number, TimeValue time)
+{
+    const std::span<const int> ordered = m_decoder.OrderedChannels();
+    m_decoder.Evaluate(time, 0, 0, 0);
+    for (std::size_t index = 0; index < ordered.size(); ++index)
+        m_decoder.TakeOver(ordered[index], m_ordered[RowOf(number) * ordered.size() + index]);
+}
+
+void StretchReader::BeginAlarms(std::int64_t number, TimeValue time)
+{
+    if (!m_alarms)
+        return;
+    const TimeValue sectionStart = m_alarms->FollowsCurves() ? m_sectionStarts[RowOf(number)] : 0;
+    m_alarms->BeginScan(time, sectionStart, m_decoder.Values(), m_decoder.Stored());
+}
+
+std::int8_t StretchReader::LevelOf(std::size_t curve, const ComputedValue& value)
+{
+    // Not-a-number is never high enough.
+    if (!IsStatusValid(value.status) || !(value.value >= m_plan.lowest[curve])) [[unlikely]]
+        return ScanStretch::NoValue;
+    if (!m_alarms || !m_alarms->CanAlarm(static_cast<int>(curve)))
+        return ScanStretch::NoAlarm;
+    return static_cast<std::int8_t>(m_alarms->LevelOf(static_cast<int>(curve), value));
 }
 
 void StretchReader::AddRow(ScanStretch& stretch)
@@ -119,30 +254,35 @@ void StretchReader::AddRow(ScanStretch& stretch)
     double* const values = stretch.values.data() + row;
     std::int8_t* const levels = stretch.levels.data() + row;
     const std::int8_t* const firstLevels = stretch.levels.data() + m_column.first * count;
-    const ComputedValue* const stored = m_decoder.Stored().data();
+    const ComputedValue* const read = m_decoder.Values().data();
     for (std::size_t curve = 0; curve < count; ++curve) {
-        const ComputedValue& value = stored[m_plan.positions[curve]];
+        const ComputedValue& value = read[m_plan.positions[curve]];
         values[curve] = value.value;
-        levels[curve] = m_plan.LevelOf(curve, value);
-        if (levels[curve] == ScanStretch::NoValue) [[unlikely]]
-            m_column.isComplete = false;
+        levels[curve] = LevelOf(curve, value);
         m_lowest[curve] = first ? value.value : std::min(m_lowest[curve], value.value);
         m_highest[curve] = first ? value.value : std::max(m_highest[curve], value.value);
         m_mixed[curve] = !first && (m_mixed[curve] || levels[curve] != firstLevels[curve]);
     }
 }
 
+/// A curve that has no value in the column's first scan may get its symbol at a later one.
+bool StretchReader::HidesSymbol(const ScanStretch& stretch) const
+{
+    const std::int8_t* const firstLevels = stretch.levels.data() + m_column.first * m_mixed.size();
+    for (std::size_t curve = 0; curve < m_mixed.size(); ++curve) {
+        if (m_mixed[curve] && firstLevels[curve] == ScanStretch::NoValue && m_plan.symbols[curve])
+            return true;
+    }
+    return false;
+}
+
 void StretchReader::EndColumn(ScanStretch& stretch)
 {
     const std::size_t scans = stretch.scans.size() - m_column.first;
-    if (scans < FewestThinned || stretch.scans.empty() || !m_plan.thins || !m_column.isComplete ||
+    if (scans < FewestThinned || stretch.scans.empty() || !m_plan.thins || HidesSymbol(stretch) ||
         m_plan.HasNoteBetween(stretch.scans[m_column.first].time, stretch.scans.back().time))
         return;
     const std::size_t curves = m_plan.positions.size();
-    for (std::size_t curve = 0; curve < curves; ++curve) {
-        if (m_lowest[curve] <= 0 && std::ranges::any_of(m_plan.scales[curve], &CurveScale::logarithmic))
-            return;
-    }
     const std::size_t layers = stretch.layers.size();
     for (std::size_t curve = 0; curve < curves; ++curve) {
         for (std::size_t scale = 0; scale < m_plan.scales[curve].size(); ++scale)
@@ -166,34 +306,54 @@ void StretchReader::CoverCurve(ScanStretch& stretch, std::size_t curve, std::siz
     const CurveScale& scale = m_plan.scales[curve][scaleIndex];
     const std::size_t curves = m_plan.positions.size();
     const std::size_t end = stretch.levels.size();
-    std::size_t sample = m_column.first * curves + curve;
-    std::int8_t level = stretch.levels[sample];
+    const std::size_t first = m_column.first * curves + curve;
+    const std::int8_t level = stretch.levels[first];
+    if (scale.isOutOfView || (level == ScanStretch::NoValue && !m_mixed[curve]))
+        return;
     m_coverCount = 0;
     if (!m_plan.connects) {
-        for (sample += curves; sample < end; sample += curves)
-            CoverDot(stretch.levels[sample], scale.YOf(stretch.values[sample]));
+        for (std::size_t sample = first + curves; sample < end; sample += curves) {
+            if (stretch.levels[sample] != ScanStretch::NoValue)
+                CoverDot(stretch.levels[sample], scale.YOf(stretch.values[sample]));
+        }
     } else if (!m_mixed[curve]) {
         CoverLine(level, scale.YOf(m_highest[curve]), scale.YOf(m_lowest[curve]));
     } else {
-        int last = scale.YOf(stretch.values[sample]);
-        int top = last;
-        int bottom = last;
-        for (sample += curves; sample < end; sample += curves) {
+        CoverMixed(stretch, curve, scale);
+    }
+    TakeCovers(stretch, curve, scaleIndex);
+}
+
+/// Values of one level make one line, and those after a gap begin with a dot.
+void StretchReader::CoverMixed(const ScanStretch& stretch, std::size_t curve, const CurveScale& scale)
+{
+    const std::size_t curves = m_plan.positions.size();
+    std::int8_t level = ScanStretch::NoValue;
+    int last = 0;
+    int top = 0;
+    int bottom = 0;
+    for (std::size_t sample = m_column.first * curves + curve; sample < stretch.levels.size(); sample += curves) {
+        const std::int8_t next = stretch.levels[sample];
+        if (next != level && level != ScanStretch::NoValue)
+            CoverLine(level, top, bottom);
+        if (next != ScanStretch::NoValue) {
             const int y = scale.YOf(stretch.values[sample]);
-            if (stretch.levels[sample] == level) {
+            if (next == level) {
                 top = std::min(top, y);
                 bottom = std::max(bottom, y);
             } else {
-                CoverLine(level, top, bottom);
-                CoverLine(stretch.levels[sample], last, y);
-                level = stretch.levels[sample];
+                if (level != ScanStretch::NoValue)
+                    CoverLine(next, last, y);
+                else if (sample >= (m_column.first + 1) * curves)
+                    CoverDot(next, y);
                 top = bottom = y;
             }
             last = y;
         }
-        CoverLine(level, top, bottom);
+        level = next;
     }
-    TakeCovers(stretch, curve, scaleIndex);
+    if (level != ScanStretch::NoValue)
+        CoverLine(level, top, bottom);
 }
 
 StretchReader::Cover& StretchReader::CoverOf(std::int8_t level)
@@ -216,14 +376,13 @@ void StretchReader::CoverLine(std::int8_t level, int from, int to)
         return;
     const auto [top, bottom] = std::minmax(from, to);
     std::vector<Run>& runs = CoverOf(level).runs;
-    for (Run& run : runs) {
-        if (top <= run.bottom && bottom >= run.top) {
-            run.top = std::min(run.top, top);
-            run.bottom = std::max(run.bottom, bottom);
-            return;
-        }
+    // Only with the last one, like the painter: a broken pen would show it.
+    if (!runs.empty() && top <= runs.back().bottom && bottom >= runs.back().top) {
+        runs.back().top = std::min(runs.back().top, top);
+        runs.back().bottom = std::max(runs.back().bottom, bottom);
+    } else {
+        runs.push_back({top, bottom});
     }
-    runs.push_back({top, bottom});
 }
 
 void StretchReader::CoverDot(std::int8_t level, int y)
@@ -238,7 +397,20 @@ void StretchReader::CoverDot(std::int8_t level, int y)
 
 void StretchReader::TakeCovers(ScanStretch& stretch, std::size_t curve, std::size_t scale)
 {
+    const auto addLayer = [&](const Cover& cover, bool dots) {
+        if (cover.runs.empty())
+            return;
+        stretch.layers.push_back({.curve = static_cast<std::int16_t>(curve),
+                                  .scale = static_cast<std::int8_t>(scale),
+                                  .level = cover.level,
+                                  .dots = dots,
+                                  .lineCount = static_cast<int>(cover.runs.size())});
+        for (const Run& run : cover.runs)
+            stretch.lines.emplace_back(m_column.x, run.top, m_column.x, run.bottom);
+    };
     for (Cover& cover : std::span(m_covers).first(m_coverCount)) {
+        addLayer(cover, false);
+        cover.runs.clear();
         std::ranges::sort(cover.dots);
         for (const int y : cover.dots) {
             if (cover.runs.empty() || cover.runs.back().bottom + 1 != y)
@@ -246,12 +418,6 @@ void StretchReader::TakeCovers(ScanStretch& stretch, std::size_t curve, std::siz
             else
                 cover.runs.back().bottom = y;
         }
-        stretch.layers.push_back({.curve = static_cast<std::int16_t>(curve),
-                                  .scale = static_cast<std::int8_t>(scale),
-                                  .level = cover.level,
-                                  .dots = !m_plan.connects,
-                                  .lineCount = static_cast<int>(cover.runs.size())});
-        for (const Run& run : cover.runs)
-            stretch.lines.emplace_back(m_column.x, run.top, m_column.x, run.bottom);
+        addLayer(cover, true);
     }
 }

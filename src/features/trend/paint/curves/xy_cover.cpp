@@ -28,14 +28,10 @@ void XYCover::Begin(std::int64_t scans)
     m_rows.resize(m_capacity);
     m_values.resize(m_capacity * m_plan.positions.size());
     m_levels.resize(m_capacity * m_plan.positions.size());
-    m_lowest.clear();
-    for (const std::vector<CurveScale>& scales : m_plan.scales) {
-        const bool logarithmic = std::ranges::any_of(scales, &CurveScale::logarithmic);
-        m_lowest.push_back(logarithmic ? std::numeric_limits<double>::denorm_min() : -HUGE_VAL);
-    }
 }
 
-void XYCover::Add(const ScanStretch::Scan& scan, std::span<const ComputedValue> values, ScanStretch& stretch)
+void XYCover::Add(const ScanStretch::Scan& scan, std::span<const ComputedValue> values,
+                  std::span<const std::int8_t> levels, ScanStretch& stretch)
 {
     if (m_count > 0 && (!m_plan.thins || m_plan.HasNoteBetween(m_last.time, scan.time)))
         TakeInto(stretch);
@@ -43,10 +39,8 @@ void XYCover::Add(const ScanStretch::Scan& scan, std::span<const ComputedValue> 
     m_joins[m_count] = m_count > 0 && m_plan.connects && m_plan.joins(m_last.time, scan);
     std::size_t sample = m_count;
     for (std::size_t curve = 0; curve < m_plan.positions.size(); ++curve, sample += m_capacity) {
-        const ComputedValue& value = values[m_plan.positions[curve]];
-        m_values[sample] = value.value;
-        // Not-a-number is never high enough.
-        m_levels[sample] = value.value >= m_lowest[curve] ? m_plan.LevelOf(curve, value) : ScanStretch::NoValue;
+        m_values[sample] = values[m_plan.positions[curve]].value;
+        m_levels[sample] = levels[curve];
     }
     m_last = scan;
     if (m_count++ == 0)

@@ -11,8 +11,10 @@ public:
 
     /// Makes room for so many scans.
     void Begin(std::int64_t scans);
-    /// With the values of all channels. Those before it go into the stretch if this scan must be kept.
-    void Add(const ScanStretch::Scan& scan, std::span<const ComputedValue> values, ScanStretch& stretch);
+    /// With the values of all channels, and the curves' levels. The scans before it go into the stretch if this scan
+    /// must be kept.
+    void Add(const ScanStretch::Scan& scan, std::span<const ComputedValue> values, std::span<const std::int8_t> levels,
+             ScanStretch& stretch);
     void TakeInto(ScanStretch& stretch);
 
 private:
@@ -26,7 +28,6 @@ private:
     void CoverPixels(std::size_t curve, std::int8_t level);
 
     const StretchPlan& m_plan;
-    std::vector<double> m_lowest; ///< by curve: what its axis can show
     std::size_t m_capacity = 0;
     std::size_t m_count = 0;
     ScanStretch::Scan m_first;

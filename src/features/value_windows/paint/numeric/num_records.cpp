@@ -113,6 +113,25 @@ RecordSpan NumRecords::FindRecords(TimeRange times) const
     return {record(found.first), record(found.Last() + 1) - record(found.first)};
 }
 
+std::optional<TimeRange> NumRecords::FilesOf(RecordSpan span) const
+{
+    const auto behind = [this](std::int64_t record) {
+        return std::ranges::upper_bound(m_fileStarts, m_firstBlock + record, {}, &FileStart::block);
+    };
+    const auto first = behind(span.first);
+    const auto end = behind(span.Last());
+    if (m_source.range || first == m_fileStarts.begin())
+        return std::nullopt;
+    return TimeRange{std::prev(first)->time, std::prev(end)->time};
+}
+
+bool NumRecords::HasFilesInARow(const RecordedDataReader& reader) const
+{
+    const std::vector<FileStart> files = FileStartsOf(reader);
+    const auto isSame = [](const FileStart& a, const FileStart& b) { return a.path == b.path && a.time == b.time; };
+    return !files.empty() && !std::ranges::search(m_fileStarts, files, isSame).empty();
+}
+
 bool NumRecords::TakesColorsFromLog() const
 {
     return !m_source.isReferenceFile && Settings()->display.alarmColorMode == AlarmColorMode::FromAlarmLog;
@@ -132,16 +151,25 @@ std::optional<std::vector<NumRow>> NumRecords::ReadRows(RecordSpan span, std::sp
     RecordedAlarms alarms(*m_project, positions, TakesColorsFromLog() ? &*m_alarmHistory : nullptr);
 
     ReadOptions options{.file = m_source.file, .evaluate = measured && !positions.empty()};
-    if (!alarms.NeedsAllChannels())
+    if (!positions.empty()) {
         options.channels.assign(positions.begin(), positions.end());
-    RecordedDataReader reader(*m_project, options);
+        options.channels.insert(options.channels.end(), alarms.Referenced().begin(), alarms.Referenced().end());
+    }
+    // Some limits compare a value with the one before.
+    const int before = alarms.ComparesScans() ? 1 : 0;
+    options.range = FilesOf({span.first - before, span.count + before});
+    auto found = std::make_unique<RecordedDataReader>(*m_project, options);
+    if (options.range && !HasFilesInARow(*found)) {
+        options.range.reset();
+        found = std::make_unique<RecordedDataReader>(*m_project, options);
+    }
+    RecordedDataReader& reader = *found;
     if (!reader.HasData())
         return std::nullopt;
 
     const RecordSpan all = AllBlocks(reader);
     const std::int64_t last = std::min(span.Last(), all.count - 1);
-    // Some limits compare a value with the one before.
-    reader.SeekBlock(all.first + span.first - (alarms.NeedsAllChannels() ? 1 : 0));
+    reader.SeekBlock(all.first + span.first - before);
     while (goesOn && !reader.CatchUp(std::chrono::steady_clock::now() + CatchUpSlice)) {
         if (!goesOn())
             return std::nullopt;
@@ -154,7 +182,8 @@ std::optional<std::vector<NumRow>> NumRecords::ReadRows(RecordSpan span, std::sp
         NumRow row{.record = reader.BlockNumber() - all.first, .valid = reader.DecodeBlock()};
         if (row.valid) {
             reader.Evaluate();
-            alarms.BeginScan(reader);
+            alarms.BeginScan(reader.Time(), alarms.FollowsCurves() ? reader.SectionStart() : 0, reader.Values(),
+                             reader.StoredValues());
         }
         if (row.record < span.first || (row.record - span.first) % step != 0)
             continue;

@@ -84,6 +84,10 @@ private:
     static std::vector<FileStart> FileStartsOf(const RecordedDataReader& reader);
     /// How many blocks the series has deleted since the last `Update`.
     std::int64_t CountDeletedBlocks(const RecordedDataReader& reader) const;
+    /// The times of the files that hold these records; none when all files must be looked at.
+    std::optional<TimeRange> FilesOf(RecordSpan span) const;
+    /// Whether the reader has files that follow one another, so that its blocks can be counted.
+    bool HasFilesInARow(const RecordedDataReader& reader) const;
     bool TakesColorsFromLog() const;
     /// As block numbers of the reader.
     RecordSpan BlocksOf(RecordedDataReader& reader, TimeRange times) const;
