@@ -49,6 +49,41 @@ TEST_P(Copying, ARunningProjectIsCopiedWithTheScansThatItHasNotHandedOver)
     EXPECT_EQ(ScanNumbersOf(TestPath("Part.pro")), Numbers(2, 10)) << "and not the first one after the range";
 }
 
+TEST_P(Copying, ARunningProjectIsCopiedAsFarAsTheDialogOffersAndAsTheUserEnters)
+{
+    /// Measures on while the dialogs are open.
+    struct SlowUser : ScriptedPrompts {
+        std::optional<TimeRangePrompt> EditTimeRange(const TimeRangePrompt& prompt) override
+        {
+            offered = {prompt.from, prompt.to};
+            onEdit();
+            return TimeRangePrompt{prompt.from, prompt.to + extraSeconds};
+        }
+        TimeRange offered;
+        double extraSeconds = 0;
+        std::function<void()> onEdit;
+    };
+    PrepareSaved();
+    RecordScans(0, 10);
+    project->run.state.Set(RunState::Measuring);
+    Record(10, 20); // what is written in between shows in the end of the file alone
+    Scan(Start + 30, std::vector(3, ScanChannelInfo{.value = 30}));
+    SlowUser user;
+    user.answers = {REQ_YES, REQ_YES, REQ_NO};
+    user.files = {{TestPath("Offered.pro")}, {TestPath("Entered.pro")}};
+    user.rowChoices = {{0, 1, 2}, {0, 1, 2}};
+    int next = 31;
+    user.onEdit = [&] {
+        EXPECT_EQ(user.offered.last, Start + next - 1);
+        Record(next, 10);
+        next += 10;
+        user.extraSeconds = next == 41 ? 0 : 10;
+    };
+    ASSERT_TRUE(ExtractDataRange(*project));
+    EXPECT_EQ(ScanNumbersOf(TestPath("Offered.pro")), Numbers(0, 31));
+    EXPECT_EQ(ScanNumbersOf(TestPath("Entered.pro")), Numbers(0, 51));
+}
+
 TEST_P(Copying, AlarmsStayWithTheirChannels)
 {
     for (Channel& channel : project->channels) {

@@ -143,7 +143,10 @@ std::optional<CopyPlan> MakePlan(CProject& project, const Extraction& request)
     if (interactive && project.settings.owners.creatorName.isEmpty() && IsUserAdministrationActive() &&
         !Ask(text::BecomeCreatorQuestion, plan.userBecomesCreator))
         return std::nullopt;
+    if (plan.data == ExtractedData::Ask || plan.data == ExtractedData::WholeFile)
+        BringToDisk(project);
     if (plan.data == ExtractedData::Ask) {
+        UpdateDataFileInfo(project);
         const auto range =
             SelectTimeRange(project, RecordedRange(project, plan.ofAllFiles), {.wholeRecording = plan.ofAllFiles});
         if (!range)
@@ -425,17 +428,19 @@ bool ExtractDataRange(CProject& project, const Extraction& extraction)
 
 std::optional<TimeRange> SelectTimeRange(const CProject& project, TimeRange preset, TimeRangeChoice choice)
 {
-    const TimeRange whole = RecordedRange(project, true);
-    const TimeRange limits = RecordedRange(project, choice.wholeRecording);
-    const TimeValue origin = project.settings.format.indexType == IndexType::Relative ? whole.first : 0;
+    const TimeValue origin =
+        project.settings.format.indexType == IndexType::Relative ? RecordedRange(project, true).first : 0;
     TimeRangePrompt prompt{.from = preset.first - origin, .to = preset.last - origin};
     prompt.options.type = static_cast<TimeDialogType>(GetTimeResolution(project));
     prompt.options.flags.Assign(TimeDialogFlag::ExclusiveEnd, choice.exclusiveEnd);
 
     while (const auto answer = EditTimeRange(prompt)) {
         TimeRange range{answer->from + origin, answer->to + origin};
-        if (!choice.wholeRecording)
+        const TimeRange limits = RecordedRange(project, choice.wholeRecording);
+        if (!choice.wholeRecording && !project.IsMeasuring()) {
+            const TimeRange whole = RecordedRange(project, true);
             range.last = std::max(std::min(range.last, whole.last), whole.first);
+        }
         if (std::max(range.first, limits.first) <= std::min(range.last, limits.last))
             return range;
         ShowMessage(text::ZelkServiceMessage, text::TimeInputError);
