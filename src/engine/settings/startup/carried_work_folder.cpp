@@ -14,6 +14,7 @@
 
 #include <QMap>
 
+#include <algorithm>
 #include <cstring>
 
 namespace {
@@ -28,10 +29,23 @@ QStringList UsualFolders(const BaseConfigInfo& settings, const ProgramFolders& f
             settings.gapFilling.backupFolder,
             folders.batches,
             folders.setups,
-            folders.scripts};
+            folders.scripts,
+            folders.localConfig,
+            folders.batchSessions,
+            folders.batchDatabase};
 }
 
-/// Where most of those folders were, with a separator at the end; empty when that cannot be told.
+/// A user may keep many of the folders side by side in another place, which then has no settings.
+bool HoldsOnlyData(const QString& place, const QStringList& folders)
+{
+    const QString settings = GetFileNameOfPath(GetProgramPath(ProgramPath::GlobalConfiguration));
+    return !FileExists(place + settings) && std::ranges::any_of(folders, [&](const QString& folder) {
+        return folder.startsWith(place) && FileExists(folder);
+    });
+}
+
+/// Where most of those folders were, with a separator at the end; empty when that cannot be told, or when some are
+/// here.
 QString FindFormerFolder(const QString& work)
 {
     QByteArray content = ReadFileToBuffer(GetProgramPath(ProgramPath::GlobalConfiguration));
@@ -43,12 +57,17 @@ QString FindFormerFolder(const QString& work)
     const QStringList now = UsualFolders(*Settings(), GetProgramFolders());
     QMap<QString, int> votes;
     for (qsizetype index = 0; index < now.size(); ++index) {
-        const QString name = WithoutTrailingSeparator(now[index]).mid(work.size());
+        const QString usual = WithoutTrailingSeparator(now[index]);
+        const QString name = usual.mid(work.size());
         const QString folder = WithoutTrailingSeparator(before[index]);
-        if (!name.isEmpty() && folder.endsWith(u'/' + name) && ++votes[folder.chopped(name.size())] > now.size() / 2)
-            return folder.chopped(name.size());
+        if (folder == usual && WithTrailingSeparator(usual).startsWith(work))
+            return {};
+        if (!name.isEmpty() && folder.endsWith(u'/' + name))
+            ++votes[folder.chopped(name.size())];
     }
-    return {};
+    const auto most = std::ranges::max_element(votes);
+    const bool isFormer = most != votes.end() && *most > now.size() / 2 && !HoldsOnlyData(most.key(), before);
+    return isFormer ? most.key() : QString();
 }
 
 bool BeginsPath(const QByteArray& content, qsizetype at)

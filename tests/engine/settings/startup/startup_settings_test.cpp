@@ -3,6 +3,7 @@
 #include "common/files/crc_trailer.h"
 #include "common/files/folders.h"
 #include "common/files/path_substitutions.h"
+#include "common/files/paths.h"
 #include "common/log/log.h"
 #include "common/system/program_folders.h"
 #include "common/system/program_state.h"
@@ -168,6 +169,46 @@ TEST_F(StartupFolders, AWorkingFolderThatWasCarriedElsewhereTakesItsListsAlong)
     EXPECT_TRUE(Settings()->web.rootFolder.startsWith(TestPath("new/")));
     EXPECT_EQ(GetProgramFolders().batchSessions, TestPath("new"));
     EXPECT_TRUE(prompts.shown.isEmpty());
+}
+
+TEST_F(StartupFolders, FoldersThatTheUserKeepsElsewhereStayThere)
+{
+    const QByteArray keys = "#WORKDIR:\n" + TestPath("work").toUtf8() + "\n#DOCUMENTDIR:\n" + TestPath("doc").toUtf8();
+    const auto restart = [&] {
+        Start(keys);
+        FollowCarriedWorkFolder();
+        ASSERT_TRUE(LoadBaseConfig({}, {.firstLoad = true}));
+    };
+    const QString drive = TestPath("drive");
+    const auto elsewhere = [&](const char* folder) { return JoinPath(drive, folder); };
+    restart();
+    ProgramFolders folders = GetProgramFolders();
+    folders.batches = elsewhere("Batches");
+    folders.setups = elsewhere("Setups");
+    folders.scripts = elsewhere("Scripts");
+    SetProgramFolders(folders);
+    ChangeSettings([&](BaseConfigInfo& settings) {
+        settings.web.rootFolder = elsewhere("WebServer");
+        settings.folders.templates = elsewhere("Templates");
+        settings.folders.batchExternalStorage = elsewhere("BatchExternalStorage");
+    });
+    ASSERT_TRUE(SaveBaseConfig());
+    restart(); // while the drive is away
+    EXPECT_EQ(Settings()->web.rootFolder, elsewhere("WebServer"));
+    EXPECT_EQ(GetProgramFolders().scripts, elsewhere("Scripts"));
+
+    folders.localConfig = elsewhere("LocalConfigs");
+    folders.batchSessions = folders.batchDatabase = drive;
+    SetProgramFolders(folders);
+    ChangeSettings([&](BaseConfigInfo& settings) {
+        settings.gapFilling.importFolder = elsewhere("FGFData");
+        settings.gapFilling.backupFolder = elsewhere("FGFBackup");
+    });
+    ASSERT_TRUE(SaveBaseConfig());
+    ASSERT_TRUE(QDir().mkpath(elsewhere("WebServer")));
+    restart();
+    EXPECT_EQ(Settings()->web.rootFolder, elsewhere("WebServer"));
+    EXPECT_EQ(GetProgramFolders().batchSessions, drive);
 }
 
 } // namespace
