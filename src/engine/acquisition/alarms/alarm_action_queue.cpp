@@ -134,6 +134,8 @@ void AlarmActionQueue::Start()
 void AlarmActionQueue::Stop()
 {
     m_thread = {};
+    if (std::exchange(m_isClosed, true))
+        return;
     const bool kept = KeepSms();
     const auto logUnlessKept = [kept](const AlarmActionInfo& sms) {
         if (!kept)
@@ -170,6 +172,7 @@ bool AlarmActionQueue::KeepSms()
 
 void AlarmActionQueue::ResumeSms()
 {
+    m_isClosed = false;
     std::vector<SmsFollowUp> followUps;
     for (const QJsonValue& value : m_keptSms.Read()) {
         const QJsonObject message = value.toObject();

@@ -23,7 +23,8 @@ public:
 
     /// Starts the alarm action thread, which runs a cycle every 100 ms while there is something to do.
     void Start();
-    /// Waits for the cycle under way. The SMS that still wait are kept for the next run of the program.
+    /// Waits for the cycle under way. The SMS that still wait are kept for the next run of the program, however often
+    /// this is called.
     void Stop();
     /// Goes on with those of the last run; for `Start`.
     void ResumeSms();
@@ -61,6 +62,7 @@ private:
     bool m_smsFailureReported = false;
     KeptMessages m_keptSms{ProgramPath::KeptSms};
     double m_smsKeptAt = 0; ///< on the steady clock
+    bool m_isClosed = false;
     WorkRest m_rest;
     std::jthread m_thread;
 };

@@ -86,10 +86,12 @@ TEST_F(AlarmActions, SmsThatTheEndOfTheProgramLeavesUnsentAreSentByItsNextRun)
     Use(ALARM_ACTION_SMS, "call");
     rig.Scan(0, {2, 0});
     queue.Stop();
+    queue.Stop(); // The engine's end does so once more.
     EXPECT_EQ(queue.Count(), 0u);
     EXPECT_TRUE(outside.log.empty());
 
     queue.ResumeSms();
+    EXPECT_EQ(queue.Count(), 1u);
     rig.Scan(1, {0, 0});
     rig.Scan(2, {2, 0});
     EXPECT_EQ(queue.Count(), 1u) << "one SMS waits for each level";
