@@ -1,7 +1,8 @@
 // zelkkeepalive PROGRAM SECONDS PROCESS BLOCK [ARGUMENT...]
 // Waits for the process to end and, unless it wrote "S" into the shared block first, starts the program again. While
 // the block holds a counter behind the time-out, the process is measuring: a counter that stands still for that time
-// shows that it hangs, and it is ended. The block may also bring a new time-out; 0 switches all of this off.
+// shows that its measurement does, and it is ended. The block may also bring a new time-out; 0 switches all of this
+// off.
 
 #include "app/service/keep_alive.h"
 #include "platform/process.h"
@@ -16,8 +17,8 @@
 
 namespace {
 
-/// A busy computer must not look like a program that hangs.
-constexpr int ShortestTimeoutSeconds = 10;
+/// Neither a busy computer nor a drive that is given up after ten silent seconds must look like a hang.
+constexpr int ShortestTimeoutSeconds = 15;
 constexpr std::chrono::seconds CrashReportTime{10};
 
 int TimeoutOf(const QByteArray& text)

@@ -1,17 +1,15 @@
 #include "app/service/keep_alive.h"
-#include "common/connector.h"
 #include "common/files/folders.h"
-#include "common/painted_waits.h"
-#include "common/time/waits.h"
+#include "common/log/log.h"
+#include "common/time/clock.h"
 #include "engine/acquisition/engine/zel.h"
 #include "engine/acquisition/manager/service_status.h"
+#include "engine/acquisition/measurement/measurement_loop.h"
 #include "engine/settings/program/settings.h"
 #include "platform/shared_text_block.h"
-#include "platform/stop_signal.h"
 #include "support/peers.h"
 #include "support/test_engine.h"
 #include "support/test_folder.h"
-#include "toolkit/dialogs/window_prompts.h"
 
 #include <gtest/gtest.h>
 
@@ -74,26 +72,35 @@ TEST_F(RestartProgram, WhenItShowsNoSignOfLifeWhileItMeasures)
     EXPECT_TRUE(IsRestartedWithin(20'000));
 }
 
-TEST(SignsOfLife, ComeWhileTheProgramWaitsAndOnlyKeepsItsWindowsPainted)
+TEST(SignsOfLife, ComeWhileEveryProjectHasItsScansHoweverBusyTheWindowsAre)
 {
     UseTestFolderForProgram();
-    ChangeSettings([](BaseConfigInfo& settings) { settings.watchdog.softwareTimeoutSeconds = 10; });
-    WindowPrompts prompts;
-    const Connection<Prompts> connection(prompts);
+    ChangeSettings([](BaseConfigInfo& settings) { settings.watchdog.softwareTimeoutSeconds = 2; });
     platform::SharedTextBlock watch;
     ASSERT_TRUE(watch.Create(NameForWorkFolder("ZELKKA9")));
     const std::shared_ptr<CProject> project = MakeProject();
     TheEngine().AppendRunningProject(*project);
+    MeasurementLoop loop;
     KeepAlive keepAlive;
     keepAlive.StartKeepAlive({});
 
-    const PaintedWaits waits;
-    TimeValue clock = 1e9;
-    const auto measure = [&] {
-        TheEngine().PublishClock(++clock);
-        return watch.Read() == "10 2";
+    const auto signsWithin = [&](int seconds) {
+        const QByteArray before = watch.Read();
+        const double end = GetPerformanceSeconds() + seconds;
+        while (GetPerformanceSeconds() < end) {
+            loop.RunPass();
+            std::this_thread::sleep_for(std::chrono::milliseconds(20));
+        }
+        return watch.Read() != before;
     };
-    EXPECT_TRUE(WaitUntil(measure, 10));
+    EXPECT_TRUE(signsWithin(5));
+    EXPECT_EQ(ReadTestFile(LogFilePath()).count("The windows have not reacted"), 1);
+    TheEngine().LockProject(*project);
+    signsWithin(2);
+    EXPECT_FALSE(signsWithin(3)) << "nothing is recorded any more";
+    QCoreApplication::processEvents();
+    EXPECT_TRUE(signsWithin(2)) << "the windows work, and will let it go";
+    TheEngine().UnlockProject(*project);
     TheEngine().EraseRunningProject(*project);
 }
 

@@ -1,8 +1,10 @@
 #include "app/service/keep_alive.h"
 
 #include "common/format.h"
+#include "common/log/log.h"
 #include "common/system/pass_thread.h"
 #include "common/system/program_state.h"
+#include "common/time/clock.h"
 #include "engine/acquisition/engine/zel.h"
 #include "engine/acquisition/manager/service_status.h"
 #include "engine/settings/program/settings.h"
@@ -12,6 +14,9 @@
 #include <QFileInfo>
 
 namespace {
+
+/// Seconds. Windows that have had no event for longer are busy.
+constexpr double LongestReaction = 3;
 
 QString BlockName()
 {
@@ -27,23 +32,49 @@ void KeepAlive::StartKeepAlive(const QStringList& arguments)
     FollowSettings();
     if (!m_started)
         return;
-    // Timers are not served while the windows are only painted.
+    m_lastEvents = GetPerformanceSeconds();
     m_pulse = std::jthread([this](const std::stop_token& stop) {
         while (PauseUnlessStopped(stop, std::chrono::seconds(1)))
-            QMetaObject::invokeMethod(
-                &m_guiThread, [this] { ShowSignOfLife(); }, Qt::QueuedConnection);
+            TakePulse();
     });
 }
 
-void KeepAlive::ShowSignOfLife()
+void KeepAlive::TakePulse()
 {
-    if (!m_started || m_interval < 1)
-        return;
+    const double standstill = WatchWindows();
     const bool isMeasuring = TheEngine().GetProjectCount() > 0;
+    const unsigned passes = TheEngine().FullPasses();
+    const bool hasScans = std::exchange(m_fullPasses, passes) != passes;
+    // Windows that work may keep a project waiting, such as for a change of its settings.
     const TimeValue clock = TheEngine().PublishedClock();
-    // A measurement thread that hangs records nothing, however alive the windows are.
-    if (isMeasuring && std::exchange(m_measurementClock, clock) == clock)
+    const bool isHeldUp = std::exchange(m_measurementClock, clock) != clock && standstill < LongestReaction;
+    std::unique_lock lock(m_lock);
+    if (m_interval < 1)
         return;
+    if (!isMeasuring || hasScans || isHeldUp)
+        ShowSignOfLife(isMeasuring);
+    const bool standsStill = isMeasuring && standstill >= m_interval;
+    lock.unlock();
+    if (!std::exchange(m_isReported, standsStill) && standsStill)
+        WriteLogLine(Format("The windows have not reacted for %.0lf s.", standstill));
+}
+
+double KeepAlive::WatchWindows()
+{
+    // Timers are not served while the windows are only painted.
+    if (!m_awaitsEvents.exchange(true))
+        QMetaObject::invokeMethod(
+            &m_guiThread,
+            [this] {
+                m_lastEvents = GetPerformanceSeconds();
+                m_awaitsEvents = false;
+            },
+            Qt::QueuedConnection);
+    return GetPerformanceSeconds() - m_lastEvents;
+}
+
+void KeepAlive::ShowSignOfLife(bool isMeasuring)
+{
     if (isMeasuring)
         SendKeepAliveMessage(Format("%d %d", m_interval, ++m_signs));
     else if (std::exchange(m_signs, 0) != 0)
@@ -53,6 +84,7 @@ void KeepAlive::ShowSignOfLife()
 bool KeepAlive::FollowSettings()
 {
     const int interval = Settings()->watchdog.softwareTimeoutSeconds;
+    const std::scoped_lock lock(m_lock);
     if (!m_started || std::exchange(m_interval, interval) == interval)
         return false;
     if (SendKeepAliveMessage(QString::number(interval)) || interval < 1)
@@ -65,6 +97,7 @@ bool KeepAlive::FollowSettings()
 
 void KeepAlive::Stop()
 {
+    m_pulse = {};
     if (std::exchange(m_started, false))
         SendKeepAliveMessage(StopMessage);
 }

@@ -35,6 +35,9 @@ public:
     /// The clock of the current pass; between two passes and while no measurement thread has run, the program clock.
     TimeValue PublishedClock() const;
 
+    /// While it grows, every project has its scans when they are due.
+    unsigned FullPasses() const { return m_fullPasses; }
+
     /// Keeps the measurement thread between two passes; calls nest. Waits five seconds at most for a pass to end.
     /// Prefer `MeasurementPause`.
     void SuspendDAThread();
@@ -74,6 +77,8 @@ public:
     bool IsSuspended() const { return m_suspendCount > 0; }
     /// A driver has blocked for longer than `SuspendDAThread` waits: what this pass had set out to do may be void.
     bool IsPassOvertaken() const { return m_passOvertaken; }
+    /// The pass was kept off none of the projects.
+    void CountFullPass() { ++m_fullPasses; }
 
 private:
     friend class ProjectVisit;
@@ -88,6 +93,7 @@ private:
     std::atomic<bool> m_threadRunning = false;
     std::atomic<bool> m_threadBusy = false;
     std::atomic<bool> m_passOvertaken = false;
+    std::atomic<unsigned> m_fullPasses = 0;
     std::atomic<const CProject*> m_visitedProject = nullptr;
 };
 

@@ -80,6 +80,8 @@ void MeasurementLoop::RunPass()
     ReconnectBlockedDevices();
     if (std::ranges::any_of(projects, [](const auto& project) { return HasJobsForMainTick(*project); }))
         WakeMainTick();
+    if (std::ranges::none_of(projects, [](const auto& project) { return project->run.state.Has(RunState::Locked); }))
+        engine.CountFullPass();
     m_nextPass = FindNextWork(projects, clock);
 }
 
