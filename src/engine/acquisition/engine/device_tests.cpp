@@ -10,15 +10,22 @@
 
 #include <algorithm>
 #include <condition_variable>
+#include <deque>
 #include <mutex>
 #include <system_error>
 #include <thread>
 
 using namespace std::chrono_literals;
 
+/// The tests on one interface. One thread makes them all, one after another.
+struct TestLine {
+    std::deque<std::shared_ptr<DeviceTest>> tests; ///< those that are not over, under the lock of `EndSignal`
+    std::atomic<int> count = 0;                    ///< of them
+};
+
 struct DeviceTest {
     int device;
-    std::vector<std::shared_ptr<DeviceTest>> before; ///< on the same interface
+    std::shared_ptr<TestLine> line;
     std::atomic<bool> isBrokenOff = false;
     std::atomic<bool> hasAnswered = false;
     std::atomic<bool> isDone = false;
@@ -62,34 +69,50 @@ bool IsToGoOn()
 void AskDevice(DeviceTest& test)
 {
     Guarded("DeviceTest", [&test] {
-        const auto isItsTurn = [&test] {
-            return std::ranges::all_of(test.before, [](const TestPointer& other) { return other->isDone.load(); });
-        };
-        while (!test.isBrokenOff && !WaitForEnds(1s, isItsTurn)) {
-        }
         const OwnDeviceError error;
         test.hasAnswered = !test.isBrokenOff && CheckDeviceCommunication(test.device);
     });
-    test.before.clear();
     // Only now may devices be removed from the table, or read anew.
     --TheEngine().addingCount;
+}
+
+/// Null when that was the last one.
+TestPointer EndTest(TestLine& line)
+{
     const std::scoped_lock lock(TheEndSignal().lock);
-    test.isDone = true;
+    line.tests.front()->isDone = true;
+    line.tests.pop_front();
+    --line.count;
     TheEndSignal().changed.notify_all();
+    return line.tests.empty() ? nullptr : line.tests.front();
+}
+
+void ServeLine(TestPointer test)
+{
+    const std::shared_ptr<TestLine> line = test->line;
+    for (; test; test = EndTest(*line)) {
+        ownTest = test.get();
+        AskDevice(*test);
+    }
 }
 
 void Begin(const TestPointer& test)
 {
     ++TheEngine().addingCount;
+    {
+        const std::scoped_lock lock(TheEndSignal().lock);
+        test->line->tests.push_back(test);
+        if (test->line->count++ > 0)
+            return;
+    }
     try {
         std::thread([test] {
             platform::SetThreadName("DeviceTest");
-            ownTest = test.get();
             platform::SetWaitTurn(IsToGoOn);
-            AskDevice(*test);
+            ServeLine(test);
         }).detach();
     } catch (const std::system_error&) {
-        AskDevice(*test); // The computer has no more threads.
+        ServeLine(test); // The computer has no more threads.
     }
 }
 
@@ -98,9 +121,10 @@ TestPointer Ask(int device)
     std::erase_if(begun, [](const TestPointer& test) { return test->isDone.load(); });
     if (const auto same = std::ranges::find(begun, device, &DeviceTest::device); same != begun.end())
         return *same;
-    const auto test = std::make_shared<DeviceTest>(device);
-    std::ranges::copy_if(begun, std::back_inserter(test->before),
-                         [device](const TestPointer& other) { return ShareInterface(device, other->device); });
+    const auto sharing = std::ranges::find_if(
+        begun, [device](const TestPointer& other) { return ShareInterface(device, other->device); });
+    const auto test =
+        std::make_shared<DeviceTest>(device, sharing != begun.end() ? (*sharing)->line : std::make_shared<TestLine>());
     begun.push_back(test);
     Begin(test);
     return test;
@@ -115,11 +139,7 @@ DeviceTests::DeviceTests(std::span<const int> devices)
 
 bool DeviceTests::AreDone() const
 {
-    return std::ranges::none_of(begun, [this](const TestPointer& test) {
-        return !test->isDone && std::ranges::any_of(m_tests, [&test](const TestPointer& own) {
-            return own == test || ShareInterface(own->device, test->device);
-        });
-    });
+    return std::ranges::all_of(m_tests, [](const TestPointer& test) { return test->line->count == 0; });
 }
 
 bool DeviceTests::Wait(std::chrono::milliseconds longest) const
