@@ -21,4 +21,7 @@ private:
     std::vector<std::filesystem::path> m_files;
 };
 
+/// Whether a process of this user that has the file open accepts connections at the port. Any thread.
+bool IsListening(const std::filesystem::path& openFile, int port);
+
 } // namespace platform

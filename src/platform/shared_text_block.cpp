@@ -1,5 +1,7 @@
 #include "platform/shared_text_block.h"
 
+#include "platform/open_files.h"
+
 #include <fcntl.h>
 #include <sys/mman.h>
 #include <unistd.h>
@@ -85,6 +87,13 @@ QByteArray SharedTextBlock::Read() const
     const bool read = pread(m_descriptor, bytes.data(), Capacity - 1, TextOffset) > 0;
     Lock(m_descriptor, F_OFD_SETLK, BusyByte, F_UNLCK);
     return read ? QByteArray(bytes.constData()) : QByteArray();
+}
+
+bool SharedTextBlock::IsOwnerListeningAt(int port) const
+{
+    std::error_code error;
+    const auto file = std::filesystem::read_symlink("/proc/self/fd/" + std::to_string(m_descriptor), error);
+    return !error && IsListening(file, port);
 }
 
 } // namespace platform

@@ -25,6 +25,8 @@ public:
 
     bool Write(const QByteArray& text) const;
     QByteArray Read() const;
+    /// Whether its owner is this user's, and accepts connections at the port.
+    bool IsOwnerListeningAt(int port) const;
 
 private:
     int m_descriptor = -1;

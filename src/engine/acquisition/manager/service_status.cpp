@@ -10,6 +10,7 @@
 #include "engine/devices/table/device_table.h"
 #include "engine/hooks/batch_session.h"
 #include "engine/hooks/remote_commands.h"
+#include "engine/settings/program/settings.h"
 #include "platform/path_mapper.h"
 #include "platform/shared_text_block.h"
 
@@ -179,7 +180,11 @@ bool IsServiceConnectionOpen()
 int ReadServicePort()
 {
     platform::SharedTextBlock block;
-    return block.Open(PortName()) ? block.Read().toInt() : 0;
+    if (block.Open(PortName()))
+        return block.Read().toInt();
+    // One that runs on from before an update may publish none.
+    const int usual = Settings()->remote.port;
+    return block.Open(ConnectionName()) && block.IsOwnerListeningAt(usual) ? usual : 0;
 }
 
 ServiceStatus ReadServiceStatus()

@@ -46,7 +46,7 @@ struct ServiceStatus {
 
 /// Any thread.
 bool IsServiceConnectionOpen();
-/// As this working folder's service has published it, 0 without one. Any thread.
+/// Where this working folder's service listens, 0 without one. Any thread.
 int ReadServicePort();
 ServiceStatus ReadServiceStatus();
 /// In the companion: copies the service's status word of every device into the device table, or 0 without a service.
