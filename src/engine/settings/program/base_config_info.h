@@ -218,7 +218,7 @@ struct SmsSettings {
 
 struct EmailSettings {
     bool enabled = false;
-    int retries = 0;
+    int retries = 5;
     int waitSeconds = 20;
     QString server;
     int port = 25;

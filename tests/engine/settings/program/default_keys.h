@@ -72,7 +72,7 @@ inline std::vector<DefaultKey> DefaultKeys()
         {"SAVEERRORSCANS:", "20"},
         {"BATCHMANAGER:", "0,0,0,0,0,0\r\n\n", true},
         {"EMAILENABLE:", "0"},
-        {"EMAILRETRY:", "0"},
+        {"EMAILRETRY:", "5"},
         {"EMAILWAIT:", "20"},
         {"SMTPADDRESS:", ""},
         {"SMTPPORT:", "25"},
