@@ -63,9 +63,19 @@ AlarmActionInfo QueueEntry(const CProject& project, AlarmActionInfo action, cons
     return action;
 }
 
+/// That they are off is told once, by an alarm that wants them.
+bool AreSmsOn()
+{
+    static std::atomic<bool> told = false;
+    const bool on = Settings()->sms.active;
+    if (!told.exchange(!on) && !on)
+        AddDeviceMessage(MessageKind::SmsError, "Not sent, as \"Enable SMS messages\" is off in the settings");
+    return on;
+}
+
 void QueueSms(const CProject& project, const AlarmActionInfo& action, const AlarmEvent& event)
 {
-    if (event.change != AlarmChange::Raised || !RunAllows(project, TestAction::Sms) || !Settings()->sms.active)
+    if (event.change != AlarmChange::Raised || !RunAllows(project, TestAction::Sms) || !AreSmsOn())
         return;
     const Channel& channel = *event.channel;
     AlarmActionInfo entry = QueueEntry(project, action, event);

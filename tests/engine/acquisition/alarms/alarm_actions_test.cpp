@@ -112,6 +112,16 @@ TEST_F(AlarmActions, SmsThatTheEndOfTheProgramLeavesUnsentAreSentByItsNextRun)
     EXPECT_EQ(outside.log.size(), 2u);
 }
 
+TEST_F(AlarmActions, AnAlarmWhoseSmsAreSwitchedOffSaysSoOnce)
+{
+    Use(ALARM_ACTION_SMS, "call");
+    ChangeSettings([](BaseConfigInfo& settings) { settings.sms.active = false; });
+    rig.Scan(0, {2, 2});
+    EXPECT_EQ(queue.Count(), 0u);
+    ASSERT_EQ(LoggedMessageKinds(), std::vector{MessageKind::SmsError});
+    EXPECT_TRUE(TheMessageLog().Messages()[0].text.contains("Enable SMS messages"));
+}
+
 TEST_F(AlarmActions, NobodyIsToldAgainOfAnAlarmThatOutlastsAPause)
 {
     Use(ALARM_ACTION_EMAIL, "Hello", 1).recipient1 = "a@b";

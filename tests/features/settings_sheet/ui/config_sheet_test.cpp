@@ -324,7 +324,7 @@ TEST_F(SettingsSheet, FolderMessageAndBatchSettingsAreAuditedReportedAndKept)
           {4412, "mail.pem"},
           {3182, "plant"},
           {3181, "secret"},
-          {3503, "2", "(Email) Retries: 2 (0)", "*Retries:|2"},
+          {3503, "2", "(Email) Retries: 2 (5)", "*Retries:|2"},
           {3529, "44", "(Email) Wait time: 44s (20s)", "*Delay:|44"}}},
         {"Batch",
          {{3355, "On", "(Batch) Autoload session: On (Off)", "session at startup:|On "},
@@ -666,9 +666,12 @@ TEST_F(SettingsSheet, TestMessagesGoOutWithTheValuesOnThePage)
     Click(page, 2668);
     Type(page, 3181, MailServer::Password);
     Click(page, 2668);
+    Enter(page, 2704, "On");
     Click(page, 3516);
 
-    ASSERT_THAT(prompts.shown, ElementsAre("Authentication failed", "Email sent", "Hello ZELK world --> +4912345"));
+    const QString off = "\n\nAlarms send none yet: \"Enable email messages\" is off.";
+    ASSERT_THAT(prompts.shown,
+                ElementsAre("Authentication failed" + off, "Email sent" + off, "Hello ZELK world --> +4912345"));
     EXPECT_EQ(prompts.inputPrompts[1].preset, "boss@plant.de");
     EXPECT_TRUE(server.NextMail().content.contains("Hello World!"));
     EXPECT_TRUE(modem.Received().contains("AT+CMGS=\"+4912345\"\r\nHello ZELK world\x1A"));

@@ -58,6 +58,13 @@ bool AskDestination(const char* prompt, QString& last)
     return answer && !answer->isEmpty();
 }
 
+/// The test needs no tick, but alarms do.
+void ShowTestResult(const QString& result, const QCheckBox& active)
+{
+    ServiceMessageText(active.isChecked() ? result
+                                          : result + "\n\nAlarms send none yet: \"" + active.text() + "\" is off.");
+}
+
 class ConfigSMSPage : public ConfigPage {
 public:
     explicit ConfigSMSPage(ConfigSheetOutcome& sheetOutcome)
@@ -73,7 +80,7 @@ private:
 
     void AddSms(Form form)
     {
-        form.Check(IdSmsActive, "Enable SMS messages", config.sms.active);
+        m_smsActive = form.Check(IdSmsActive, "Enable SMS messages", config.sms.active);
         form.ChoiceOfValues(IdSmsRetries, "Number of retries:", config.sms.retries, NumberItems(0, MostRetries))
             .Width(NumberWidth);
         form.Number(IdSmsWait, "Seconds to wait for next call:", config.sms.waitSeconds).Range(0, LongestWait);
@@ -91,7 +98,7 @@ private:
     void AddEmail(Form form)
     {
         EmailSettings& email = config.email;
-        form.Check(IdEmailActive, "Enable email messages", email.enabled);
+        m_emailActive = form.Check(IdEmailActive, "Enable email messages", email.enabled);
         m_hostName = form.Edit(IdHostName, "Own Hostname:", email.ownHostName).MaxLength(MaxTextLength);
         m_sender = form.Edit(IdSender, "Sender name/address:", email.sender).MaxLength(MaxTextLength);
         m_server = form.Edit(IdServer, "SMTP server ip address:", email.server).MaxLength(MaxTextLength);
@@ -142,7 +149,7 @@ private:
         const auto result = SendTestSms(WithChosenInterface(config.sms), number);
         SetSendingTestSms(false);
         if (result)
-            ServiceMessageText(*result);
+            ShowTestResult(*result, *m_smsActive);
     }
 
     void OnSendTestEmail()
@@ -150,15 +157,16 @@ private:
         static QString recipient;
         if (!AskDestination("Destination email address", recipient))
             return;
-        ServiceMessageText(SendTestEmail({.server = m_server->text(),
-                                          .port = ParseIntValue(m_port->text()),
-                                          .sender = m_sender->text(),
-                                          .useSsl = m_ssl->isChecked(),
-                                          .trustedCertificateFile = m_certificate->text(),
-                                          .login = m_login->text(),
-                                          .password = m_password->text(),
-                                          .ownHostName = m_hostName->text()},
-                                         recipient));
+        const QString result = SendTestEmail({.server = m_server->text(),
+                                              .port = ParseIntValue(m_port->text()),
+                                              .sender = m_sender->text(),
+                                              .useSsl = m_ssl->isChecked(),
+                                              .trustedCertificateFile = m_certificate->text(),
+                                              .login = m_login->text(),
+                                              .password = m_password->text(),
+                                              .ownHostName = m_hostName->text()},
+                                             recipient);
+        ShowTestResult(result, *m_emailActive);
     }
 
     bool OnValidate() override
@@ -191,6 +199,8 @@ private:
 
     DeviceSettings m_modem;
     Field<XButton> m_interface;
+    Field<QCheckBox> m_smsActive;
+    Field<QCheckBox> m_emailActive;
     Field<XEdit> m_hostName;
     Field<XEdit> m_sender;
     Field<XEdit> m_server;
