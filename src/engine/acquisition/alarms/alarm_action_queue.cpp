@@ -11,6 +11,7 @@
 #include "engine/hooks/sms_sender.h"
 #include "engine/project/lifecycle/project_lookup.h"
 #include "engine/project/model/project.h"
+#include "engine/project/model/project_locks.h"
 #include "engine/project/queues/command_queue.h"
 #include "engine/project/queues/script_queue.h"
 #include "engine/project/runtime/outputs.h"
@@ -30,6 +31,8 @@ constexpr std::chrono::seconds LongestRest{5};
 constexpr char ThreadName[] = "AlarmActionThread";
 constexpr int Started = 1;
 constexpr double KeepSmsSeconds = 1;
+/// After which a project that has not measured since the program's start is not waited for.
+constexpr double LongestProjectStart = 600;
 
 std::shared_ptr<CProject> FindProject(const QUuid& guid)
 {
@@ -68,6 +71,24 @@ void LogSms(const AlarmActionInfo& action, const SmsOutcome& outcome, TimeValue 
                                                .message = outcome.resultText});
 }
 
+/// Such an SMS is a call only while its alarm lasts.
+bool IsLateSms(const AlarmActionInfo& sms)
+{
+    return sms.eventKind == AlarmChange::StillActive;
+}
+
+/// Unknown until the project measures.
+std::optional<bool> DoesAlarmLast(const AlarmActionInfo& sms)
+{
+    const std::shared_ptr<CProject> project = TheEngine().FindRunningProject(sms.projectGuid);
+    if (!project || project->run.scanCount == 0)
+        return std::nullopt;
+    const int level = sms.recipient1.section(',', 1).toInt();
+    const std::scoped_lock lock(ChannelAlarmLock());
+    const Channel* channel = project->channels.Find(sms.recipient1.section(',', 0, 0).toInt());
+    return channel && level >= 0 && level < AlarmLevelCount && channel->run.levels[level].active;
+}
+
 QJsonObject ToJson(const AlarmActionInfo& action)
 {
     return {{"project", action.projectGuid.toString()},
@@ -77,6 +98,7 @@ QJsonObject ToJson(const AlarmActionInfo& action)
             {"number", action.outputIndex},
             {"code", action.option},
             {"failed", action.workValue},
+            {"late", IsLateSms(action)},
             {"level", action.recipient1}};
 }
 
@@ -92,6 +114,7 @@ AlarmActionInfo SmsFromJson(const QJsonObject& sms)
     action.outputIndex = std::clamp(sms["number"].toInt(), 0, SmsNumberCount - 1);
     action.option = sms["code"].toInt();
     action.workValue = sms["failed"].toInt();
+    action.eventKind = sms["late"].toBool() ? AlarmChange::StillActive : AlarmChange::Raised;
     action.recipient1 = sms["level"].toString();
     return action;
 }
@@ -153,14 +176,16 @@ void AlarmActionQueue::Stop()
     });
 }
 
-/// The numbers that wait for a reply of those before them have the time at which they are due.
 bool AlarmActionQueue::KeepSms()
 {
     m_smsKeptAt = GetPerformanceSeconds();
     QJsonArray messages;
     for (const Position entry : Positions()) {
-        if (entry->action.type == ALARM_ACTION_SMS)
-            messages.append(ToJson(entry->action));
+        if (entry->action.type != ALARM_ACTION_SMS)
+            continue;
+        QJsonObject message = ToJson(entry->action);
+        message["due"] = std::round(entry->action.queuedTime);
+        messages.append(message);
     }
     for (const auto& [action, wait] : Connected<SmsSender>().FollowUps()) {
         QJsonObject message = ToJson(action);
@@ -176,12 +201,17 @@ void AlarmActionQueue::ResumeSms()
     std::vector<SmsFollowUp> followUps;
     for (const QJsonValue& value : m_keptSms.Read()) {
         const QJsonObject message = value.toObject();
-        const AlarmActionInfo action = SmsFromJson(message);
+        const TimeValue due = message["due"].toDouble(GetLocalTimeSeconds());
+        AlarmActionInfo action = SmsFromJson(message);
+        if (IsLateMessage(due) && !IsLateSms(action)) {
+            action.eventKind = AlarmChange::StillActive;
+            action.text.prepend("Delayed: ");
+        }
         const QStringList level = action.recipient1.split(u',');
         if (!Settings()->sms.active)
             LogSms(action, {ActionLogStatus::Error, action.text}, GetLocalTimeSeconds());
         else if (action.outputIndex > 0)
-            followUps.push_back({action, std::max(message["due"].toDouble() - GetLocalTimeSeconds(), 0.0)});
+            followUps.push_back({action, std::max(due - GetLocalTimeSeconds(), 0.0)});
         else
             Add(action, {.channelNumber = level.value(0).toInt(), .level = level.value(1).toInt()});
     }
@@ -192,6 +222,7 @@ void AlarmActionQueue::Add(AlarmActionInfo action, const Subject& subject)
 {
     const Key key{action.projectGuid,    action.type,   action.actionNumber, action.eventKind,
                   subject.channelNumber, subject.level, subject.alarmId};
+    action.queuedTime = GetLocalTimeSeconds();
     const QString lines = action.type == ALARM_ACTION_SCRIPT ? std::exchange(action.reservedText, {}) : QString();
     std::unique_lock lock(m_mutex);
     const auto [found, isNew] = m_positions.try_emplace(key);
@@ -252,6 +283,13 @@ bool AlarmActionQueue::Advance(Entry& entry, int index, TimeValue now)
 
 bool AlarmActionQueue::AdvanceSms(AlarmActionInfo& action, int index, TimeValue now)
 {
+    if (IsLateSms(action) && action.outputIndex > 0 && action.sendState == 0) {
+        const std::optional<bool> lasts = DoesAlarmLast(action);
+        if (!lasts && std::abs(now - action.queuedTime) < LongestProjectStart)
+            return false;
+        if (!lasts.value_or(false))
+            return true;
+    }
     const std::optional<SmsOutcome> outcome = Connected<SmsSender>().HandleAlarmAction(action, index);
     if (!outcome)
         return false;

@@ -4,6 +4,7 @@
 #include "common/files/files.h"
 #include "common/log/log.h"
 #include "common/system/program_state.h"
+#include "common/time/clock.h"
 #include "engine/settings/program/settings.h"
 
 #include <QJsonDocument>
@@ -18,12 +19,20 @@ bool OwnsFiles()
 
 } // namespace
 
+bool IsLateMessage(TimeValue due)
+{
+    return GetLocalTimeSeconds() - due > SecondsPerHour;
+}
+
 QJsonArray KeptMessages::Read()
 {
     if (!OwnsFiles())
         return {};
     m_content = ReadWholeFile(GetProgramPath(m_file)).value_or(QByteArray());
-    return QJsonDocument::fromJson(m_content).array();
+    const QJsonDocument messages = QJsonDocument::fromJson(m_content);
+    if (!messages.isArray() && !m_content.isEmpty())
+        WriteLogLine("The unsent messages of alarms are lost, as their file is damaged: " + GetProgramPath(m_file));
+    return messages.array();
 }
 
 bool KeptMessages::Write(const QJsonArray& messages)

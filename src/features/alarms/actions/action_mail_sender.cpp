@@ -1,8 +1,10 @@
 #include "features/alarms/actions/action_mail_sender.h"
 
 #include "common/connector.h"
+#include "common/format.h"
 #include "common/log/log.h"
 #include "common/time/clock.h"
+#include "common/time/time_text.h"
 #include "engine/hooks/notification_status.h"
 #include "engine/settings/messages/messages.h"
 #include "engine/settings/program/settings.h"
@@ -11,10 +13,12 @@
 #include <QJsonObject>
 
 #include <algorithm>
+#include <cmath>
 #include <utility>
 
 namespace {
 
+constexpr char DelayedSince[] = "Delayed since ";
 constexpr int LongestLoggedBody = 500;
 constexpr std::size_t MostSeparateMails = 20;
 constexpr qsizetype LongestJoinedBody = 200'000;
@@ -92,7 +96,7 @@ void ActionMailSender::Add(AAMEmailInfo mail)
     std::unique_lock lock(m_mutex);
     m_changed = true;
     if (!JoinWaiting(mail))
-        m_jobs.push_back({.mail = mail});
+        m_jobs.push_back({.mail = mail, .time = GetLocalTimeSeconds()});
     const bool isClosed = m_closed;
     lock.unlock();
     if (isClosed && !Keep())
@@ -102,20 +106,23 @@ void ActionMailSender::Add(AAMEmailInfo mail)
 bool ActionMailSender::Keep()
 {
     std::scoped_lock keepLock(m_keepMutex);
-    std::vector<AAMEmailInfo> waiting;
+    std::vector<std::pair<AAMEmailInfo, TimeValue>> waiting;
     {
         std::scoped_lock lock(m_mutex);
         m_changed = false;
         for (const Job& job : m_jobs) {
             if (job.step == Step::Close)
                 continue;
-            waiting.push_back(job.mail);
-            waiting.back().recipients = job.mail.recipients.mid(job.recipientIndex) + job.putOff;
+            waiting.emplace_back(job.mail, job.time);
+            waiting.back().first.recipients = job.mail.recipients.mid(job.recipientIndex) + job.putOff;
         }
     }
     QJsonArray mails;
-    for (const AAMEmailInfo& mail : waiting)
-        mails.append(ToJson(mail));
+    for (const auto& [mail, time] : waiting) {
+        QJsonObject kept = ToJson(mail);
+        kept["time"] = std::round(time);
+        mails.append(kept);
+    }
     return m_kept.Write(mails);
 }
 
@@ -141,8 +148,13 @@ void ActionMailSender::Open()
         job.step = job.step == Step::Send ? Step::Connect : job.step.load();
     if (std::exchange(m_resumed, true))
         return;
-    for (const QJsonValue& mail : m_kept.Read())
-        m_jobs.push_back({.mail = MailFromJson(mail.toObject())});
+    for (const QJsonValue& kept : m_kept.Read()) {
+        AAMEmailInfo mail = MailFromJson(kept.toObject());
+        const TimeValue time = kept["time"].toDouble(GetLocalTimeSeconds());
+        if (IsLateMessage(time) && !mail.subject.startsWith(DelayedSince))
+            mail.subject = Format("%s%s: %s", DelayedSince, FormatDateTime(time), mail.subject);
+        m_jobs.push_back({.mail = mail, .time = time});
+    }
 }
 
 void ActionMailSender::Close()
@@ -186,6 +198,7 @@ void ActionMailSender::HandleEmails(TimeValue now)
     if (job->step == Step::Connect && !Settings()->email.enabled) {
         TheNotificationStatus().email = EmailState::Idle;
         Log(job->mail, ActionLogStatus::Error);
+        ReportFailure("Not sent, as \"Enable email messages\" is off in the settings", now);
     } else if (Advance(*job, now)) {
         Report(*job, now);
     } else {
@@ -355,8 +368,15 @@ void ActionMailSender::Report(const Job& job, TimeValue now)
     Log(job.mail, job.result, job.refused);
     const bool failed = job.result != ActionLogStatus::Sent;
     TheNotificationStatus().email = failed ? EmailState::Failed : EmailState::Sent;
-    // Only the first of a series: the message itself may be mailed.
-    if (failed && !m_errorReported)
-        AddDeviceMessage(MessageKind::EmailError, {}, NoMessageDevice, now);
-    m_errorReported = failed;
+    if (failed)
+        ReportFailure({}, now);
+    else
+        m_errorReported = false;
+}
+
+/// Only the first of a series: the message itself may be mailed.
+void ActionMailSender::ReportFailure(const QString& text, TimeValue now)
+{
+    if (!std::exchange(m_errorReported, true))
+        AddDeviceMessage(MessageKind::EmailError, text, NoMessageDevice, now);
 }

@@ -36,6 +36,7 @@ private:
 
     struct Job {
         AAMEmailInfo mail;
+        TimeValue time = 0; ///< at which it was added
         SharedValue<Step> step = Step::Connect;
         SharedValue<ActionLogStatus> result = ActionLogStatus::Sent;
         int connectTries = 0;
@@ -67,6 +68,7 @@ private:
     bool SendContent(const AAMEmailInfo& mail, const QString& recipient);
     ActionLogStatus UnlessNotConnected(ActionLogStatus status) const;
     void Report(const Job& job, TimeValue now);
+    void ReportFailure(const QString& text, TimeValue now);
 
     std::mutex m_mutex;
     std::deque<Job> m_jobs; ///< the first is the sending thread's own, and stays in place while others are added

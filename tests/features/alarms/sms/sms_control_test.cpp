@@ -4,12 +4,16 @@
 #include "common/format.h"
 #include "common/system/program_state.h"
 #include "engine/acquisition/alarms/alarm_action_queue.h"
+#include "engine/acquisition/engine/zel.h"
 #include "engine/devices/ports/xcom.h"
 #include "engine/settings/program/settings.h"
 #include "features/alarms/sms/service_centre_blocks.h"
 #include "support/peers.h"
 #include "support/qt_printers.h"
 #include "support/test_engine.h"
+#include "support/test_project.h"
+
+#include <QScopeGuard>
 
 #include <gtest/gtest.h>
 
@@ -36,13 +40,15 @@ protected:
         log.append(Format("%d %s|%s", static_cast<int>(record.status), record.source, record.message));
     }
 
-    void Queue(const std::array<QString, SmsNumberCount>& numbers, const QString& text = "Hot")
+    void Queue(const std::array<QString, SmsNumberCount>& numbers, const QString& text = "Hot", QUuid project = {})
     {
         AlarmActionInfo action;
         action.type = ALARM_ACTION_SMS;
         action.text = text;
         action.smsNumbers = numbers;
-        queue.Add(action, {.channelNumber = ++queued});
+        action.projectGuid = project;
+        action.recipient1 = Format("%d,0", ++queued);
+        queue.Add(action, {.channelNumber = queued});
     }
 
     /// Runs the queue until the modem has got the request.
@@ -152,6 +158,31 @@ TEST_F(Sms, AFurtherNumberStillWaitsForAReplyAfterTheProgramWasStartedAgain)
     engine.clock.Advance(3600);
     queue.RunCycle();
     EXPECT_EQ(queue.Count(), 0u) << "the old code has ended the chain";
+}
+
+TEST_F(Sms, AfterALongStandstillAFurtherNumberIsCalledOnlyWhileItsAlarmLasts)
+{
+    const std::shared_ptr<CProject> project = MakeTestProject(2);
+    project->channels[1].run.levels[0].active = true;
+    for (const char* code : {"01234", "01243"}) {
+        Queue({"111", "222;5"}, "Hot", project->settings.guid);
+        ASSERT_TRUE(TakeSms("111", "Code: " + QByteArray(code) + " SMS:1\nHot") && Logged(queued));
+    }
+    queue.Stop();
+    engine.clock.Advance(9 * SecondsPerDay);
+    ChangeSettings([](BaseConfigInfo& settings) { settings.sms.active = true; });
+    queue.ResumeSms();
+    ChangeSettings([](BaseConfigInfo& settings) { settings.sms.active = false; });
+    queue.RunCycle();
+    queue.RunCycle();
+    EXPECT_EQ(queue.Count(), 2u) << "until the project measures again";
+
+    project->run.scanCount = 1;
+    TheEngine().AppendRunningProject(*project);
+    const auto end = qScopeGuard([&] { TheEngine().EraseRunningProject(*project); });
+    ASSERT_TRUE(TakeSms("222", "Code: 01243 SMS:2\nDelayed: Hot") && Logged(3));
+    queue.RunCycle();
+    EXPECT_EQ(queue.Count(), 0u);
 }
 
 TEST_F(Sms, AReplyIsReadWhileOthersWaitAndSparesTheNextNumber)
