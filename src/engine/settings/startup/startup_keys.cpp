@@ -239,3 +239,13 @@ void ReadKeyFile(const QByteArray& content, StartupKeys& keys)
     ReadAutostartKeys(text, keys.settings);
     ReadFeatureKeys(text, keys.settings);
 }
+
+QStringList ReadLocalUsers(const QByteArray& keyFile)
+{
+    QStringList users;
+    for (const QString& user : KeyText(keyFile).Value("#LOCALUSERS:").value_or(QString()).split(',')) {
+        if (!user.trimmed().isEmpty())
+            users += user.trimmed();
+    }
+    return users;
+}

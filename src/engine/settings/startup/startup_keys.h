@@ -27,3 +27,6 @@ void ReadCommandLine(const QStringList& arguments, StartupKeys& keys);
 
 /// After the command line, whose switches some keys add to and others replace.
 void ReadKeyFile(const QByteArray& content, StartupKeys& keys);
+
+/// The other users of this computer whom the key file lets use the remote server.
+QStringList ReadLocalUsers(const QByteArray& keyFile);

@@ -1,6 +1,8 @@
 #include "features/remote/server/zserv_module.h"
 
 #include "common/busy.h"
+#include "common/files/file_content.h"
+#include "common/format.h"
 #include "common/log/guarded.h"
 #include "common/log/log.h"
 #include "common/strings/stored_text.h"
@@ -12,11 +14,13 @@
 #include "engine/project/model/project_locks.h"
 #include "engine/settings/messages/messages.h"
 #include "engine/settings/program/settings.h"
+#include "engine/settings/startup/startup_keys.h"
 #include "engine/settings/startup/startup_settings.h"
 #include "features/remote/server/connection_thread.h"
 #include "features/remote/server/zserv_request.h"
 #include "features/remote/texts.h"
 #include "features/remote/wire/remote_records.h"
+#include "platform/io/local_peer.h"
 
 #include <future>
 #include <list>
@@ -261,6 +265,7 @@ void ZServModule::StartListener()
     if (!m_listeners.empty() || !IsDataAcquisitionServer())
         return;
     m_shuttingDown = false;
+    m_localUsers = ReadLocalUsers(ReadFileToBuffer(Startup()->keyFile));
     const QString address = Startup()->listenAddress;
     const int port = Settings()->remote.port;
     int localPort = ListenAt(address, port);
@@ -307,7 +312,7 @@ void ZServModule::ZServListenThread(platform::TcpListener& listener, const std::
         // Without a free descriptor the call fails at once.
         if (!socket)
             std::this_thread::sleep_for(1ms);
-        if (!socket || m_shuttingDown || threads.size() >= MostClients)
+        if (!socket || m_shuttingDown || threads.size() >= MostClients || !IsFromAdmittedUser(*socket))
             continue;
         std::unique_lock lock(m_clientLock);
         const Client client = m_clients[m_nextClientId] =
@@ -319,6 +324,22 @@ void ZServModule::ZServListenThread(platform::TcpListener& listener, const std::
             RemoveClient(client);
         }));
     }
+}
+
+bool ZServModule::IsFromAdmittedUser(const platform::TcpSocket& socket)
+{
+    const std::optional<platform::LocalPeer> peer = platform::FindLocalPeer(socket);
+    if (!peer || peer->isOwnUser || m_localUsers.contains(peer->user))
+        return true;
+    const std::scoped_lock lock(m_refusedLock);
+    if (!peer->user.isEmpty() && !m_refusedUsers.contains(peer->user)) {
+        m_refusedUsers += peer->user;
+        AddDeviceMessage(MessageKind::SystemInformation,
+                         Format("A connection of this computer's user %s was refused. The start-up key #LOCALUSERS: "
+                                "can admit him.",
+                                peer->user));
+    }
+    return false;
 }
 
 void ZServModule::RemoveClient(const Client& client)

@@ -14,7 +14,8 @@
 
 namespace platform {
 class TcpListener;
-}
+class TcpSocket;
+} // namespace platform
 
 /// What the server needs of the layers that have windows. GUI thread.
 struct ServerPrinters {
@@ -76,6 +77,8 @@ private:
 
     /// The port, or 0 when it is taken.
     int ListenAt(const QString& address, int port);
+    /// Whoever gets in can have scripts run, and so do all that the program's own user may. The listeners' threads.
+    bool IsFromAdmittedUser(const platform::TcpSocket& socket);
     void ZServListenThread(platform::TcpListener& listener, const std::stop_token& stop);
     void RemoveClient(const Client& client);
     void NoteChannelTexts(const RemotePayload& sent);
@@ -97,5 +100,8 @@ private:
     std::map<QUuid, std::vector<int>> m_reopening;
     QObject m_guiContext;
     const std::function<void(int)> m_publishPort;
+    QStringList m_localUsers; ///< whom the key file admits beside the program's own; fixed while it listens
+    std::mutex m_refusedLock;
+    QStringList m_refusedUsers; ///< those that the message log tells of already
     std::vector<std::jthread> m_listeners;
 };

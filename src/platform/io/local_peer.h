@@ -1,0 +1,20 @@
+#pragma once
+
+#include <QString>
+
+#include <optional>
+
+namespace platform {
+
+class TcpSocket;
+
+/// The other end of a connection, when a program of this computer has it.
+struct LocalPeer {
+    bool isOwnUser = false; ///< the user whose program this is
+    QString user;           ///< the login name; empty when the other program has closed its end already
+};
+
+/// Of an accepted connection; nothing when it comes from another computer. Any thread.
+std::optional<LocalPeer> FindLocalPeer(const TcpSocket& connection);
+
+} // namespace platform
