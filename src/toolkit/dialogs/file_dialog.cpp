@@ -6,6 +6,7 @@
 #include "common/system/program_folders.h"
 #include "common/texts.h"
 #include "engine/audit/audit_trail.h"
+#include "engine/project/file/follow_up_files.h"
 #include "engine/settings/files/program_files.h"
 #include "engine/settings/program/settings.h"
 #include "engine/settings/startup/startup_settings.h"
@@ -18,6 +19,7 @@
 #include <QAbstractItemView>
 #include <QAction>
 #include <QDateTime>
+#include <QDir>
 #include <QFileDialog>
 #include <QFileInfo>
 #include <QHeaderView>
@@ -25,6 +27,8 @@
 #include <QRegularExpression>
 #include <QShortcut>
 #include <QTreeView>
+
+#include <algorithm>
 
 namespace {
 
@@ -155,11 +159,21 @@ QString WithExtension(const FilePrompt& prompt, const QString& path)
     return extension.isEmpty() || QFileInfo(path).fileName().contains('.') ? path : path + '.' + extension;
 }
 
-bool MayReplace(const QString& path)
+bool ConfirmsReplacing(const QString& path)
 {
-    return MayWriteOver(path) &&
-           (!QFileInfo::exists(path) || AskQuestion(Format("%s already exists.\nDo you want to replace it?",
-                                                           QFileInfo(path).fileName())) == REQ_CONFIRMED);
+    return !QFileInfo::exists(path) || AskQuestion(Format("%s already exists.\nDo you want to replace it?",
+                                                          QFileInfo(path).fileName())) == REQ_CONFIRMED;
+}
+
+/// A project, a batch, or a file that lies beside its project and carries that one's name, such as a recording.
+bool BelongsToProject(const QString& path)
+{
+    const QFileInfo file(QFileInfo(path).canonicalFilePath());
+    if (!file.exists() || QStringList{"pro", "baf"}.contains(file.suffix(), Qt::CaseInsensitive))
+        return file.exists();
+    return IsFollowUpFileExtension(file.fileName()) &&
+           std::ranges::any_of(file.dir().entryList({"*.pro"}, QDir::Files),
+                               [&](const QString& project) { return IsFollowUpFileOf(project, file.fileName()); });
 }
 
 } // namespace
@@ -177,9 +191,10 @@ void SetFileDialogDirectory(const QString& folder)
     DefaultFolder() = folder;
 }
 
-bool MayWriteOver(const QString& path)
+bool MayWriteOver(const QString& path, const QStringList& ownKinds)
 {
-    if (!IsProgramFile(path))
+    const bool isOwnKind = ownKinds.contains(QFileInfo(path).suffix(), Qt::CaseInsensitive);
+    if (!IsProgramFile(path) && (isOwnKind || !BelongsToProject(path)))
         return true;
     ShowMessage("The program needs this file, which cannot be replaced.\nPlease choose another name or folder.");
     return false;
@@ -225,11 +240,13 @@ QStringList RunFileDialog(const FilePrompt& prompt, QWidget* parent)
     if (!saves || paths.isEmpty())
         return paths;
     const QString path = WithExtension(prompt, paths.first());
-    if (ownDialog && mode != SecureFileDialogMode::Off && !KeepsExtension(prompt, path)) {
+    const bool isSecure = ownDialog && mode != SecureFileDialogMode::Off;
+    const bool replacesRestricted = !HasFullAccess() && QFileInfo::exists(path);
+    if ((isSecure || replacesRestricted) && !KeepsExtension(prompt, path)) {
         ShowMessage(text::SystemMessage, text::ExtensionChangeNotAllowed);
         return {};
     }
-    if ((path == paths.first() && !IsProgramFile(path)) || MayReplace(path))
+    if (MayWriteOver(path, Extensions(prompt)) && (path == paths.first() || ConfirmsReplacing(path)))
         return {path};
     FilePrompt again = prompt;
     again.initialName = path;

@@ -18,8 +18,9 @@ SecureFileDialogMode GetSecureFileDialogMode();
 /// Where a prompt without a start folder begins; the working folder until it is set. User-interface thread only.
 void SetFileDialogDirectory(const QString& folder);
 
-/// False for a file that the program itself needs, after telling the user.
-bool MayWriteOver(const QString& path);
+/// False for a file that the program itself needs, and for one of a project unless its extension is among `ownKinds`,
+/// after telling the user.
+bool MayWriteOver(const QString& path, const QStringList& ownKinds = {});
 
 /// The window behind ChooseFiles. Native paths; empty when cancelled. User-interface thread only.
 QStringList RunFileDialog(const FilePrompt& prompt, QWidget* parent = nullptr);

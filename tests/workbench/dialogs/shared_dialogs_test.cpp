@@ -26,6 +26,7 @@
 #include <QAction>
 #include <QFileDialog>
 #include <QLineEdit>
+#include <QMessageBox>
 
 #include <gtest/gtest.h>
 
@@ -262,6 +263,36 @@ TEST(SharedDialogs, NoDialogReplacesAProgramFileAndOnlyAdministratorsGetOneThatD
     SetLoginSession({.loggedIn = true, .administratorSlot = 0});
     enter(TestPath("other"), false);
     EXPECT_EQ(SelectFile(TestFolder(), "Text", "txt", FileUse::Save, "report"), TestPath("other.txt"));
+}
+
+TEST(SharedDialogs, AnExportReplacesNothingOfAProject)
+{
+    WriteTestUsers({MakeTestUser("Ann", "7", "Secret1")});
+    for (const char* file : {"oven.pro", "oven~2026_05.dat", "oven_1.baf", "values.dat", "start.vaz"})
+        WriteTestFile(TestPath(file), "kept");
+    DialogDriver user;
+    const auto enter = [&user](const QString& name) -> DialogDriver& {
+        return user
+            .OnDialog([=](QWidget& window) {
+                auto& dialog = dynamic_cast<QFileDialog&>(window);
+                dialog.findChild<QLineEdit*>("fileNameEdit")->setText(TestPath(name));
+                static_cast<QDialog&>(dialog).accept();
+            })
+            .OnDialog(
+                [](QWidget& question) { dynamic_cast<QMessageBox&>(question).button(QMessageBox::Yes)->click(); });
+    };
+    for (const char* file : {"oven~2026_05.dat", "start.vaz"}) {
+        enter(file).OnMessage("Changes to file extension not allowed!");
+        EXPECT_EQ(SelectFile(TestFolder(), "Text", "txt", FileUse::Save, "report"), "");
+    }
+
+    SetLoginSession({.loggedIn = true, .administratorSlot = 0});
+    for (const char* file : {"oven.pro", "oven~2026_05.dat", "oven_1.baf"})
+        enter(file).OnMessage("The program needs this file");
+    enter("values.dat");
+    EXPECT_EQ(SelectFile(TestFolder(), "Text", "txt", FileUse::Save, "report"), TestPath("values.dat"));
+    enter("oven~2026_05.dat");
+    EXPECT_EQ(SelectFile(TestFolder(), "Data Files", "dat", FileUse::Save, "x"), TestPath("oven~2026_05.dat"));
 }
 
 TEST(SharedDialogs, AnExtensionThatIsAddedReplacesNoFileUnasked)
