@@ -352,6 +352,15 @@ TEST_F(RemoteLink, AClientShowsWhatTheServerRecordsAndItsAcknowledgementReachesA
     Click(editor, ConfigView::IdSave);
     EXPECT_TRUE(ReadTestFile(server->Path("Demo.pro")).contains("Oven top")) << qPrintable(user.shown.join('\n'));
 
+    ASSERT_TRUE(Follows());
+    user.answers = {REQ_CONFIRMED};
+    ASSERT_TRUE(RunCommand(Cmd::Stop));
+    ASSERT_TRUE(Soon([] { return IsEnabled(Cmd::Start); }));
+    DialogDriver windows;
+    windows.OnDialog([](QWidget& dialog) { Click(dialog, IdOk); });
+    ASSERT_TRUE(RunCommand(Cmd::Start));
+    ASSERT_TRUE(Follows());
+
     EXPECT_EQ(service->Terminate(), 0);
     EXPECT_LT(scans.times.front(), opened) << "the history";
     const std::vector<DecodedBlock> blocks = server->Recorded().blocks;
@@ -374,6 +383,14 @@ TEST_F(RemoteLink, AClientShowsWhatTheServerRecordsAndItsAcknowledgementReachesA
         records, [](const AuditRecord& each) { return each.texts.text.startsWith("Channel 1, Tag: Oven top"); });
     ASSERT_NE(renamed, records.end());
     EXPECT_EQ(renamed->texts.user, "Administrator");
+    for (const AuditAction action : {AuditAction::MeasurementStopped, AuditAction::MeasurementStarted}) {
+        EXPECT_EQ(std::ranges::count_if(records,
+                                        [=](const AuditRecord& each) {
+                                            return each.action == action && each.texts.user == "Administrator" &&
+                                                   each.texts.userId == "A1";
+                                        }),
+                  1);
+    }
 }
 
 TEST_F(RemoteLink, ThatAServerHasOtherUsersIsSaidOnceUnlessTheUserAsksAgain)

@@ -9,6 +9,7 @@
 #include "common/format.h"
 #include "common/log/service_message.h"
 #include "common/prompts.h"
+#include "common/strings/stored_text.h"
 #include "common/system/program_state.h"
 #include "common/texts.h"
 #include "engine/acquisition/engine/project_control.h"
@@ -29,6 +30,7 @@
 #include "engine/project/model/project.h"
 #include "engine/project/model/state/remote_state.h"
 #include "engine/project/model/state/save_target.h"
+#include "engine/settings/users/users.h"
 
 namespace {
 
@@ -45,10 +47,10 @@ QString OutputsStayingOnAt(const CProject& project, OutputsStayingOn when)
     return project.IsRemoteView() ? QString() : DescribeOutputsStayingOn(when);
 }
 
-bool SendToServer(const CProject& project, ZServMessage message, int value = 0)
+bool SendToServer(const CProject& project, ZServMessage message, const QByteArray& text = {})
 {
     return Connected<RemoteClient>().ZClientSendMessage(project.remote.serverConnection, message,
-                                                        {.projectGuid = project.settings.serverGuid, .value = value});
+                                                        {.projectGuid = project.settings.serverGuid, .text = text});
 }
 
 void Start(CProject& project)
@@ -64,7 +66,7 @@ void Start(CProject& project)
 /// False when the request does not reach the server.
 bool StopOnServer(CProject& project)
 {
-    if (!SendToServer(project, ZSERV_MSG_STOP_PROJECT))
+    if (!SendToServer(project, ZSERV_MSG_STOP_PROJECT, FormatStored("%s\n%s\n", GetCurrentUserName(), GetUserId())))
         return false;
     const MessageWindow waiting(text::ZelkMessage, text::StoppingMeasurement);
     if (WaitForServerReply(project.settings.serverGuid, ZCLIENT_MSG_STOP_RESULT))

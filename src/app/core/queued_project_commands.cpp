@@ -14,6 +14,7 @@
 #include "engine/acquisition/engine/start_request.h"
 #include "engine/acquisition/manager/da_manager.h"
 #include "engine/acquisition/manager/manager_dialogs.h"
+#include "engine/audit/audit_trail.h"
 #include "engine/hooks/remote_server.h"
 #include "engine/hooks/thermal_images.h"
 #include "engine/hooks/web_notifications.h"
@@ -33,6 +34,7 @@
 #include "engine/project/model/state/remote_state.h"
 #include "engine/project/runtime/triggers.h"
 #include "engine/project/scan/time_base.h"
+#include "engine/settings/users/users.h"
 #include "features/project_editor/document_changes.h"
 #include "features/remote/wire/payload_reader.h"
 #include "features/remote/wire/remote_records.h"
@@ -100,6 +102,13 @@ ConfigurationChanges KeepNewerSettings(CProject& project, CProject& received, co
     return {};
 }
 
+/// A service and its companion share one trail, in which that has written it already.
+void AuditForClient(AuditAction action, const CProject& project, Command command, const LoginInfo& user)
+{
+    if (command.client != RemoteRequester::None && !Connected<RemoteServer>().IsCompanion(command.client))
+        TheAuditTrail().LogProjectAction(action, &project, {.user = user.name, .userId = user.userId});
+}
+
 void StartProject(CProject& project, Command command)
 {
     if (command.start && command.start->IsGivenUp())
@@ -127,6 +136,8 @@ void StartProject(CProject& project, Command command)
                                                      .options = options,
                                                      .tests = command.start ? &command.start->Tests() : nullptr});
     project.remote.requestedRemotely = false;
+    if (result == StartResult::Started)
+        AuditForClient(AuditAction::MeasurementStarted, project, command, {command.text2, command.text3});
     SetMessageLogging(false);
     QString messages = CollectedMessages().isEmpty() ? QString() : CollectedMessages() + '\n';
     for (const QString& message : GetMessageLog()) {
@@ -140,11 +151,15 @@ void TestProject(CProject& project, Command command)
 {
     CollectedMessages().clear();
     const bool started = TheDAManager().StartTestMeasurement(project, true);
+    if (started)
+        AuditForClient(AuditAction::MeasurementTested, project, command, {command.text2, command.text3});
     ReplyToClient(command, ZCLIENT_MSG_START_RESULT, started, CollectedMessages());
 }
 
 void StopForClient(CProject& project, Command command)
 {
+    if (project.IsMeasuring())
+        AuditForClient(AuditAction::MeasurementStopped, project, command, {command.text1, command.text2});
     TheDAManager().RemoveProject(project);
     ReplyToClient(command, ZCLIENT_MSG_STOP_RESULT, 0);
 }

@@ -45,7 +45,7 @@ bool IsUnderUserControl(const CProject& project)
 
 bool MayControlOnServer(const CProject& project, bool whileRunning)
 {
-    return !project.batch.linked && CheckUserRight(Right::RemoteStartStop) &&
+    return !project.batch.linked && HasRight(Right::RemoteStartStop, project) &&
            IsMeasuringOnServer(project) == whileRunning;
 }
 

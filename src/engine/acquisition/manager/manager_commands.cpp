@@ -6,6 +6,7 @@
 #include "common/format.h"
 #include "common/log/service_message.h"
 #include "common/log/step_trace.h"
+#include "common/strings/stored_text.h"
 #include "common/texts.h"
 #include "common/time/clock.h"
 #include "engine/acquisition/engine/project_control.h"
@@ -27,6 +28,7 @@
 #include "engine/project/model/project.h"
 #include "engine/settings/files/file_selection.h"
 #include "engine/settings/users/user_access.h"
+#include "engine/settings/users/users.h"
 #include "platform/stop_signal.h"
 
 #include <algorithm>
@@ -228,8 +230,9 @@ void ManagerCommands::StopRemotely(const ManagedProjects& projects)
         if (!entry.mayStop)
             continue;
         window->SetText(entry.Name());
-        const bool isSent =
-            Connected<RemoteClient>().ZClientSendMessage(m_server, ZSERV_MSG_STOP_PROJECT, {.projectGuid = entry.guid});
+        const bool isSent = Connected<RemoteClient>().ZClientSendMessage(
+            m_server, ZSERV_MSG_STOP_PROJECT,
+            {.projectGuid = entry.guid, .text = FormatStored("%s\n%s\n", GetCurrentUserName(), GetUserId())});
         reached &= isSent;
         if (!isSent || !AwaitStopResult(entry.guid))
             continue;

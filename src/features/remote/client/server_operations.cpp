@@ -21,6 +21,7 @@
 #include "engine/project/recording/autofiles/auto_file_change.h"
 #include "engine/project/recording/reading/data_file_state.h"
 #include "engine/project/runtime/start_checks.h"
+#include "engine/settings/users/users.h"
 #include "features/remote/client/client_requests.h"
 #include "features/remote/texts.h"
 
@@ -145,14 +146,18 @@ void ReportLoadFailure(const QString& detail)
 
 bool StartRemoteMeasurement(ZClient& client, const RemoteStartRequest& request)
 {
+    // Orders for batches name him themselves.
+    const QString lines = request.code == ZSERV_MSG_START_BATCH
+                              ? request.extraText
+                              : Format("%s\t%s\t%s\n", request.extraText, GetCurrentUserName(), GetUserId());
     const std::shared_ptr<CProject> project = ProjectWithFiles(request);
     if (project && InitAutoFile(*project) != AutoFileResult::Done)
         return false;
     if (request.view)
         request.view->run.serviceJobs.Set(ServiceJob::KeepSurveillanceOff);
-    const bool started =
-        project ? Negotiate(client, request, StartOption::KeepAutoFile, AutoFileLines(*project) + request.extraText)
-                : Negotiate(client, request, {}, request.extraText);
+    const bool started = project
+                             ? Negotiate(client, request, StartOption::KeepAutoFile, AutoFileLines(*project) + lines)
+                             : Negotiate(client, request, {}, lines);
     if (request.view)
         request.view->run.serviceJobs.Clear(ServiceJob::KeepSurveillanceOff);
     if (started && request.view && !request.view->document.closing)

@@ -28,6 +28,7 @@
 #include "engine/project/model/open_projects.h"
 #include "engine/project/model/project.h"
 #include "engine/project/recording/reading/data_file_state.h"
+#include "engine/settings/messages/messages.h"
 #include "engine/settings/program/settings.h"
 #include "engine/settings/users/directory_groups.h"
 #include "engine/settings/users/user_access.h"
@@ -145,6 +146,14 @@ bool IsDataPlaceOf(const CProject& project, const QString& path)
             (folders.useAlternativeSaving && LiesInFolder(path, folders.alternativeSaving)));
 }
 
+/// Whoever asks for a start stands behind all that it needs, in a line that a tab begins.
+LoginInfo StarterOf(const ZServRequest& request)
+{
+    const QStringList lines = request.Reader().Lines();
+    const QStringList fields = lines.value(lines.size() - 1).split(u'\t');
+    return fields.size() == 3 ? LoginInfo{fields[1], fields[2]} : LoginInfo();
+}
+
 /// The lines of a start: the number of the automatic file, the place of the data, the file's name and its interval.
 QString CheckedStartLines(const ZServRequest& request, const CProject& project)
 {
@@ -160,9 +169,12 @@ QString CheckedStartLines(const ZServRequest& request, const CProject& project)
 void OnStartProject(ZServRequest& request)
 {
     const std::shared_ptr<CProject> project = request.Project();
+    const LoginInfo user = StarterOf(request);
     PostForProject(request,
                    {.code = MF_CMD_START_PROJECT,
                     .text1 = project ? CheckedStartLines(request, *project) : QString(),
+                    .text2 = user.name,
+                    .text3 = user.userId,
                     .param2 = StartOptionsOfRequest(request.header.p5) | static_cast<int>(StartOption::Silent)});
 }
 
@@ -210,17 +222,35 @@ void OnCloseIdleProjects(ZServRequest& request)
     request.Post({.code = MF_CMD_CLOSE_ALL_PROJECTS, .text1 = request.Text(), .value = 1});
 }
 
+/// For what only a user does, by hand. He must have logged in where the settings demand the same users.
+void RequireControl(const ZServRequest& request, const CProject& project, const QString& user)
+{
+    const auto users = Users();
+    if (user.isEmpty() && !request.client->serviceCompanion && users->IsActive() &&
+        users->settings.loginOptions.Has(LoginOption::LOGIN_CHECK_SAME_ADMINISTRATION)) {
+        AddDeviceMessage(MessageKind::SystemInformation, "A client without a login may not stop or pause projects.");
+        throw BadPayload();
+    }
+    request.RequireRight({Right::RemoteStartStop}, &project, user);
+}
+
 void OnStopProject(ZServRequest& request)
 {
-    // At once, as a start that waits for devices lets other commands pass.
-    if (const std::shared_ptr<CProject> project = request.Project())
+    PayloadReader reader = request.Reader();
+    const QString user = reader.Line();
+    const QString userId = reader.Line();
+    if (const std::shared_ptr<CProject> project = request.Project()) {
+        RequireControl(request, *project, user);
+        // At once, as a start that waits for devices lets other commands pass.
         TheDAManager().GiveUpStarts(*project);
-    PostForProject(request, {.code = MF_CMD_REMOTE_STOP, .param2 = 1});
+    }
+    PostForProject(request, {.code = MF_CMD_REMOTE_STOP, .text1 = user, .text2 = userId, .param2 = 1});
 }
 
 void OnTestProject(ZServRequest& request)
 {
-    PostForProject(request, {.code = MF_CMD_REMOTE_TEST, .param2 = 1});
+    const LoginInfo user = StarterOf(request);
+    PostForProject(request, {.code = MF_CMD_REMOTE_TEST, .text2 = user.name, .text3 = user.userId, .param2 = 1});
 }
 
 template <MainFrameCommand Code>
@@ -252,7 +282,7 @@ void Pause(CProject& project, ZServRequest& request)
     PayloadReader reader = request.Reader();
     const QString user = reader.Line();
     const bool pause = request.header.p5 != 0;
-    request.RequireRight({Right::RemoteStartStop}, &project, user);
+    RequireControl(request, project, user);
     if (project.IsMeasuring() && (pause ? PauseProject(project) : ContinueProject(project)))
         TheAuditTrail().LogProjectAction(pause ? AuditAction::MeasurementPaused : AuditAction::MeasurementContinued,
                                          &project, {.user = user, .userId = reader.Line()});

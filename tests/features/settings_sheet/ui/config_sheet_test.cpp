@@ -390,7 +390,7 @@ TEST_F(SettingsSheet, NetworkAndRecordSettingsAreAuditedReportedAndKept)
           {3895, "a.htm", "", "to load:|a.htm"},
           {3496, "2.5", "", "dynamic items:|On 2.5s"},
           {4154, "Off", "", "dynamic items:|Off 2.5s"},
-          {3182, "On", "", "login screen:|On"},
+          {3182, "On", "(Web server) Display login screen: On (Off)", "login screen:|On"},
           {3612, "On", "", "by group:|On"},
           {3193, "--", "", "available items:|--"}}},
         {"Cloud",
@@ -753,6 +753,7 @@ TEST_F(SettingsSheet, TheControlServerStopsOnceItIsSwitchedOff)
         Click(general, 4359);
     }
     EXPECT_THAT(ecs.calls, ElementsAre("start", "stop"));
+    EXPECT_THAT(NewAudits(), ElementsAre("(General) Activate ECS: On (Off)", "(General) Activate ECS: Off (On)"));
 }
 
 TEST_F(SettingsSheet, ExportAndPrintShowOnlyThePagesThatTheUserMayOpen)
@@ -862,7 +863,7 @@ TEST_F(SettingsSheet, WhatTheDialogsOfThePagesCommitIsKept)
     Click(libraries, 3932);
     Click(libraries, 3144);
     ASSERT_TRUE(Leave(sheet));
-    EXPECT_THAT(NewAudits(), ElementsAre("DLL functionality"));
+    EXPECT_THAT(NewAudits(), ElementsAre("(General) Activate ECS: On (Off)", "DLL functionality"));
 
     ASSERT_TRUE(SaveBaseConfig());
     ResetSettings();

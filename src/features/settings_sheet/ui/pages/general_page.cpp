@@ -267,6 +267,7 @@ private:
         EcsSettings ecs = Settings()->ecs;
         if (DialogECS(ecs, this).DoModal() != IdOk)
             return;
+        AuditSwitch("(General) Activate ECS: %s (%s)", ecs.active, Settings()->ecs.active);
         ChangeSettings([&](BaseConfigInfo& settings) { settings.ecs = ecs; });
         NoteCommitted();
         if (!ecs.active)

@@ -69,6 +69,7 @@ private:
 
     void OnCommit() override
     {
+        AuditSwitch("(Web server) Display login screen: %s (%s)", config.web.showLogin, before.web.showLogin);
         if (IsServerChanged() || (RunsBesideService() && ContentOf(config.web) != ContentOf(before.web)))
             SetChangedMark();
     }
