@@ -71,6 +71,12 @@ TEST_P(WebJourney, ABrowserLogsInWatchesSwitchesAndNoticesTheEnd)
     browser.Type("#PASSWORD", "Sécret€1\n");
     ASSERT_TRUE(browser.Sees("document.querySelectorAll('li').length == 12"));
 
+    browser.Open("data:text/html,<a href=" + site + ">a link of another site</a>");
+    browser.Click("a");
+    ASSERT_TRUE(browser.Sees("document.querySelector('#LOGIN') != null"));
+    browser.Open(site);
+    ASSERT_TRUE(browser.Sees("document.querySelectorAll('li').length == 12")) << "the link has logged him out";
+
     const QString gauge =
         "(image => { const canvas = new OffscreenCanvas(240, 240).getContext('2d');"
         "canvas.drawImage(image, 0, 0); return canvas.getImageData(0, 0, 240, 240).data"

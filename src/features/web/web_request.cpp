@@ -85,8 +85,8 @@ class WebRequest {
 public:
     WebRequest(const HttpRequest& request, WebServerParts& server)
         : m_request(request), m_server(server), m_path(request.path), m_commands(CommandsOf(request)),
-          m_fromOtherSite(IsFromOtherSite(request.head)), m_sessionId(GetSessionIdFromCookie(request.head)),
-          m_user(server.sessions.GetSessionUser(m_sessionId).value_or(WebUser())), m_admitted(IsAdmitted(m_user))
+          m_sessionId(GetSessionIdFromCookie(request.head)), m_user(FindUser()), m_admitted(IsAdmitted(m_user)),
+          m_fromOtherSite(IsFromOtherSite(request.head, m_user.loggedIn))
     {
     }
 
@@ -100,6 +100,12 @@ public:
     }
 
 private:
+    WebUser FindUser() const
+    {
+        m_server.sessions.FollowDirectory(m_sessionId);
+        return m_server.sessions.GetSessionUser(m_sessionId).value_or(WebUser());
+    }
+
     HttpAnswer AnswerGet()
     {
         if (!m_admitted || m_commands.empty())
@@ -187,10 +193,11 @@ private:
         return WithSession({.file = std::make_shared<HttpFile>(HttpFile{std::move(content), length})});
     }
 
-    /// A browser gets its session with the first thing that it fetches.
+    /// A browser gets its session with the first thing that it fetches. A second one would log it out of the first.
     HttpAnswer WithSession(HttpAnswer answer)
     {
-        if (m_request.method != HttpRequest::Method::Get || m_server.sessions.SessionExists(m_sessionId))
+        if (m_request.method != HttpRequest::Method::Get || KeepsSessionBack(m_request.head) ||
+            m_server.sessions.SessionExists(m_sessionId))
             return answer;
         m_sessionId = m_server.sessions.AddSession();
         if (!m_sessionId.isEmpty())
@@ -230,7 +237,8 @@ private:
     HttpAnswer AnswerLogin()
     {
         if (!LogIn())
-            return {.body = LoginPageName};
+            return {.body = LoginPageName,
+                    .lines = KeepsSessionBack(m_request.head) ? FormatLostSession() : QByteArray()};
         // Whoever knew the session before, or has chosen it, is not to share the login.
         m_sessionId = m_server.sessions.RenewId(m_sessionId);
         return {.body = Settings()->web.startPage.toUtf8(),
@@ -241,7 +249,7 @@ private:
     {
         if (!m_server.sessions.SessionExists(m_sessionId))
             return false;
-        const std::optional<WebUser> user = CheckLoginForm(m_request.body, m_server.logins);
+        const std::optional<WebUser> user = CheckLoginForm(m_request.body, m_request.client, m_server.logins);
         if (!user || !m_server.sessions.SetSessionUser(m_sessionId, *user))
             return false;
         m_server.gui.Run([this] { m_server.projects.SelectDefaultProject(); });
@@ -341,10 +349,10 @@ private:
     WebServerParts& m_server;
     const QString m_path;
     const std::vector<QueryCommand> m_commands;
-    const bool m_fromOtherSite;
     QString m_sessionId;
     const WebUser m_user;
     const bool m_admitted;
+    const bool m_fromOtherSite;
 };
 
 } // namespace

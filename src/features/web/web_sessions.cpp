@@ -1,7 +1,10 @@
 #include "features/web/web_sessions.h"
 
 #include "common/strings/identifiers.h"
+#include "common/time/clock.h"
 #include "engine/acquisition/engine/zel.h"
+#include "engine/settings/login/directory_login.h"
+#include "engine/settings/users/users.h"
 #include "features/web/http/http_message.h"
 
 #include <QRandomGenerator>
@@ -12,6 +15,9 @@
 namespace {
 
 constexpr char CookieName[] = "ZELK_SESSION_ID";
+/// A cookie beside it that comes with links of other sites, too, and tells nothing but that there is a session.
+constexpr char MarkName[] = "ZELK_HAS_SESSION";
+constexpr double GroupsReadInterval = 600;
 /// Of the names and texts in one session.
 constexpr qsizetype MostVariableCharacters = 50000;
 constexpr qsizetype CostOfVariable = 50;
@@ -37,7 +43,19 @@ QByteArray FormatSessionCookie(const QString& sessionId, bool secure)
 {
     return QByteArray("Set-Cookie: ") + CookieName + "=\"" + sessionId.toLatin1() +
            "\";Version=\"1\";                       HttpOnly;Discard;Path=/;SameSite=Strict" +
+           (secure ? ";Secure" : "") + "\r\nSet-Cookie: " + MarkName + "=1;HttpOnly;Path=/;SameSite=Lax" +
            (secure ? ";Secure\r\n" : "\r\n");
+}
+
+bool KeepsSessionBack(const QByteArray& head)
+{
+    const QByteArray line = FindHeaderLine(head, "cookie");
+    return line.contains(MarkName) && !line.contains(CookieName);
+}
+
+QByteArray FormatLostSession()
+{
+    return QByteArray("Set-Cookie: ") + MarkName + "=;Path=/;Max-Age=0\r\n";
 }
 
 void WebSessions::SetRunning(bool running)
@@ -113,9 +131,25 @@ bool WebSessions::SetSessionUser(const QString& id, const WebUser& user)
     WSSessionInfo* session = Find(id);
     if (session) {
         session->user = user;
+        session->storedPassword = StoredPasswordOf(user);
+        session->groupsReadTime = GetPerformanceSeconds();
         Touch(*session);
     }
     return session != nullptr;
+}
+
+void WebSessions::FollowDirectory(const QString& id)
+{
+    std::unique_lock lock(m_sessionLock);
+    WSSessionInfo* session = Find(id);
+    const double now = GetPerformanceSeconds();
+    if (!session || !session->user.loggedIn || now - session->groupsReadTime < GroupsReadInterval)
+        return;
+    session->groupsReadTime = now;
+    const QString name = session->user.loginName;
+    lock.unlock();
+    if (Users()->DirectoryUserNamed(name))
+        ReadLDAPUserGroups(name);
 }
 
 std::optional<WebUser> WebSessions::GetSessionUser(const QString& id)
@@ -125,7 +159,8 @@ std::optional<WebUser> WebSessions::GetSessionUser(const QString& id)
     if (!session)
         return std::nullopt;
     Touch(*session);
-    if (session->user.loggedIn && !MayStayLoggedIn(session->user))
+    if (session->user.loggedIn &&
+        (!MayStayLoggedIn(session->user) || StoredPasswordOf(session->user) != session->storedPassword))
         session->user = {};
     return session->user;
 }

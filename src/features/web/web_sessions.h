@@ -20,6 +20,8 @@ enum class PageRefresh : int {
 
 struct WSSessionInfo {
     WebUser user;
+    QString storedPassword;    ///< of the user, when he logged in
+    double groupsReadTime = 0; ///< from the directory; by `GetPerformanceSeconds`
     TimeValue createdTime = 0;
     TimeValue lastAccessTime = 0;
     std::uint64_t lastUse = 0;                  ///< counts up, whatever the clock does
@@ -31,6 +33,10 @@ struct WSSessionInfo {
 /// Empty when the request has none.
 QString GetSessionIdFromCookie(const QByteArray& head);
 QByteArray FormatSessionCookie(const QString& sessionId, bool secure);
+/// Whether the browser has a session and keeps its id to itself, since a link of another site has led it here.
+bool KeepsSessionBack(const QByteArray& head);
+/// For a browser that has lost the id alone.
+QByteArray FormatLostSession();
 
 /// The browsers that the server knows, by the ids in their cookies. They outlast a restart of the server, but while it
 /// is stopped they can only be tested for and removed. Any thread.
@@ -50,7 +56,9 @@ public:
     QString RenewId(const QString& id);
 
     bool SetSessionUser(const QString& id, const WebUser& user);
-    /// Logs out a user who may no longer be logged in.
+    /// Now and then, reads anew the directory groups from which the user has his rights. Waits for the directory.
+    void FollowDirectory(const QString& id);
+    /// Logs out a user who may no longer be logged in, or whose password has been changed.
     std::optional<WebUser> GetSessionUser(const QString& id);
 
     /// An unknown session is told to reload its page.

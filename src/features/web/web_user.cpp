@@ -60,7 +60,7 @@ QString DescrambleLoginField(const QByteArray& field)
     return FromLoginBytes(text);
 }
 
-std::optional<WebUser> CheckLoginForm(const QByteArray& form, LoginGuard& guard)
+std::optional<WebUser> CheckLoginForm(const QByteArray& form, const QString& client, LoginGuard& guard)
 {
     LoginAttempt attempt;
     for (const QByteArray& item : form.split('&')) {
@@ -68,9 +68,9 @@ std::optional<WebUser> CheckLoginForm(const QByteArray& form, LoginGuard& guard)
         ReadLoginField(item, "USERID", attempt.userId);
         ReadLoginField(item, "PASSWORD", attempt.password);
     }
-    const LoginDecision decision = guard.Check(attempt);
+    const LoginDecision decision = guard.Check(attempt, client);
     if (!decision.IsAccepted())
-        SleepMilliseconds(static_cast<int>(guard.PauseLeft(attempt.name) * MillisecondsPerSecond));
+        SleepMilliseconds(static_cast<int>(guard.PauseLeft(attempt.name, client) * MillisecondsPerSecond));
     const WebUser user{attempt.name, attempt.userId, true, decision.Session().administratorSlot};
     return decision.IsAccepted() && HoldsWebRight(user) ? std::optional(user) : std::nullopt;
 }
@@ -84,4 +84,13 @@ bool MayStayLoggedIn(const WebUser& user)
     }
     const UserInfo* record = users->UserNamed(user.loginName);
     return !(record && record->flags.Has(UserFlag::USER_DEACTIVATED)) && HoldsWebRight(user);
+}
+
+QString StoredPasswordOf(const WebUser& user)
+{
+    const auto users = Users();
+    if (user.administratorSlot)
+        return users->settings.administrators.at(*user.administratorSlot).password;
+    const UserInfo* record = users->UserNamed(user.loginName);
+    return record ? record->password : QString();
 }

@@ -29,6 +29,8 @@ bool IsAdmitted(const WebUser& user);
 QString DescrambleLoginField(const QByteArray& field);
 /// Nothing when the login is refused, or the user lacks the right to use the web server. Waits when the guard has the
 /// name pause.
-std::optional<WebUser> CheckLoginForm(const QByteArray& form, LoginGuard& guard);
+std::optional<WebUser> CheckLoginForm(const QByteArray& form, const QString& client, LoginGuard& guard);
 /// False once he has been deleted or disabled, or has lost that right.
 bool MayStayLoggedIn(const WebUser& user);
+/// Tells whether it has been changed; empty for one whom only the directory knows.
+QString StoredPasswordOf(const WebUser& user);

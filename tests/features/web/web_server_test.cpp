@@ -5,6 +5,7 @@
 #include "common/time/time_zone.h"
 #include "engine/hooks/admin_log.h"
 #include "engine/project/groups/channel_groups.h"
+#include "engine/settings/users/passwords.h"
 #include "support/logged_messages.h"
 
 #include <gmock/gmock.h>
@@ -167,6 +168,41 @@ TEST_F(Web, NoOtherSiteGivesACommand)
     }
 }
 
+TEST_F(Web, BehindAPlainProxyWhoeverHasLoggedInGivesCommands)
+{
+    RequireLogin();
+    ASSERT_TRUE(LogIn("Ann"));
+    const QByteArray proxied = "Host: behind.proxy\r\nOrigin: http://plant\r\n";
+    const std::pair<QByteArray, bool> cases[] = {{proxied, true},
+                                                 {proxied + "Sec-Fetch-Site: same-site\r\n", false},
+                                                 {proxied + "Sec-Fetch-Site: cross-site\r\n", false},
+                                                 {"Host: plant\r\nOrigin: null\r\n", false}};
+    for (const auto& [lines, allowed] : cases) {
+        headers = lines;
+        EXPECT_EQ(Post("$SENDCMD.TXT", "SSV:a=1"), allowed ? "OK\r\n" : "") << lines.constData();
+    }
+}
+
+TEST_F(Web, ALinkOfAnotherSiteLeavesTheBrowserItsSession)
+{
+    Put("logo.png", "LOGO");
+    const auto headFor = [&](const QByteArray& cookies) {
+        RawClient client(server.Listener().Port());
+        client.Send("GET /logo.png HTTP/1.1\r\nCookie: " + cookies + "\r\n\r\n");
+        return client.Read("LOGO");
+    };
+    const QByteArray first = headFor("other=1");
+    EXPECT_TRUE(first.contains("ZELK_SESSION_ID=\""));
+    const QByteArray mark = "ZELK_HAS_SESSION=1";
+    EXPECT_TRUE(first.contains("Set-Cookie: " + mark + ";HttpOnly;Path=/;SameSite=Lax\r\n"));
+    EXPECT_FALSE(headFor(mark).contains("Set-Cookie"));
+    EXPECT_TRUE(headFor(mark + "; ZELK_SESSION_ID=\"gone\"").contains("ZELK_SESSION_ID=\""));
+
+    RawClient lost(server.Listener().Port());
+    lost.Send("POST /ZELK_LOGIN.ASP HTTP/1.1\r\nCookie: " + mark + "\r\n\r\n");
+    EXPECT_TRUE(lost.Read("zelk_login.htm").contains("ZELK_HAS_SESSION=;Path=/;Max-Age=0\r\n"));
+}
+
 TEST_F(Web, WithoutALoginNoSpellingGetsAPageAValueAPictureOrACommand)
 {
     RequireLogin();
@@ -211,7 +247,8 @@ TEST_F(Web, ALoginLastsAsLongAsTheUserAndHisRight)
 
     const std::function<void(UserAdministration&)> losses[] = {
         [](auto& all) { all.users[0].rights.clear(); }, [](auto& all) { all.users.erase(all.users.begin()); },
-        [](auto& all) { all.users[0].flags.Set(UserFlag::USER_DEACTIVATED); }};
+        [](auto& all) { all.users[0].flags.Set(UserFlag::USER_DEACTIVATED); },
+        [](auto& all) { all.users[0].password = HashPassword("Secret2"); }};
     for (const auto& loss : losses) {
         ASSERT_TRUE(LogIn("Ann"));
         EXPECT_FALSE(LogIn("Bob", "wrong"));

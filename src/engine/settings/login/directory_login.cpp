@@ -176,7 +176,8 @@ std::optional<QStringList> ReadLDAPUserGroups(const QString& name, const std::op
         groups += FirstLdapNameValue(group);
         WriteTrace(groups.last(), GroupsModule);
     }
-    if (!groups.isEmpty())
+    // Whoever has left his last group keeps none.
+    if (!groups.isEmpty() || Users()->DirectoryUserNamed(name))
         SetLDAPUserGroups({name, groups});
     return groups;
 }

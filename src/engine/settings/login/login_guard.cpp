@@ -14,9 +14,9 @@ namespace {
 constexpr double PauseSeconds = 3;
 constexpr std::size_t MostNames = 1000;
 
-QString KeyOf(const QString& name)
+QString KeyOf(const QString& name, const QString& address)
 {
-    return name.toCaseFolded();
+    return address + u' ' + name.toCaseFolded();
 }
 
 } // namespace
@@ -28,18 +28,18 @@ void PunishFailedLogins(const QString& name)
         DisableUser(name);
 }
 
-LoginDecision LoginGuard::Check(const LoginAttempt& attempt)
+LoginDecision LoginGuard::Check(const LoginAttempt& attempt, const QString& address)
 {
-    if (PauseLeft(attempt.name) > 0)
+    if (PauseLeft(attempt.name, address) > 0)
         return {LoginResult::WrongPassword};
     const LoginDecision decision = CheckLogin(attempt);
     std::unique_lock lock(m_lock);
     if (decision.IsAccepted()) {
-        m_failures.erase(KeyOf(attempt.name));
+        m_failures.erase(KeyOf(attempt.name, address));
         return decision;
     }
     // Names that do not exist must not use up the memory, nor push out the count of one that does.
-    const QString key = KeyOf(attempt.name);
+    const QString key = KeyOf(attempt.name, address);
     if (m_failures.size() >= MostNames && !m_failures.contains(key))
         m_failures.erase(std::ranges::min_element(
             m_failures, {}, [](const auto& entry) { return std::pair(entry.second.isUser, entry.second.count); }));
@@ -54,9 +54,9 @@ LoginDecision LoginGuard::Check(const LoginAttempt& attempt)
     return decision;
 }
 
-double LoginGuard::PauseLeft(const QString& name) const
+double LoginGuard::PauseLeft(const QString& name, const QString& address) const
 {
     const std::scoped_lock lock(m_lock);
-    const auto found = m_failures.find(KeyOf(name));
+    const auto found = m_failures.find(KeyOf(name, address));
     return found == m_failures.end() ? 0 : std::max(found->second.pauseEnd - GetPerformanceSeconds(), 0.0);
 }

@@ -13,11 +13,11 @@ void PunishFailedLogins(const QString& name);
 /// Judges the logins of those who come over a network, and could try passwords without end. Any thread.
 class LoginGuard {
 public:
-    /// CheckLogin, with the failures counted by the name. From the third on, nobody is heard under that name for some
-    /// seconds.
-    LoginDecision Check(const LoginAttempt& attempt);
+    /// CheckLogin, with the failures counted by the name and the address that they come from. From the third on, nobody
+    /// is heard from there under that name for some seconds.
+    LoginDecision Check(const LoginAttempt& attempt, const QString& address = {});
     /// For how many seconds more that is so. A server that can wait answers only then.
-    double PauseLeft(const QString& name) const;
+    double PauseLeft(const QString& name, const QString& address = {}) const;
 
 private:
     struct Failures {

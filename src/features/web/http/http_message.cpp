@@ -100,15 +100,17 @@ QByteArray FindHeaderLine(const QByteArray& head, const QByteArray& name)
     return place < 0 ? QByteArray() : FirstLine(head.sliced(place + start.size()));
 }
 
-bool IsFromOtherSite(const QByteArray& head)
+bool IsFromOtherSite(const QByteArray& head, bool hasLogin)
 {
     const QByteArray site = FindHeaderLine(head, "sec-fetch-site").trimmed().toLower();
     const QByteArray origin = FindHeaderLine(head, "origin").trimmed();
     const QByteArray host = FindHeaderLine(head, "host").trimmed();
     const qsizetype scheme = origin.indexOf("://");
+    // A proxy may have put another host in, and without HTTPS browsers say nothing of the site.
+    const bool isHostKnown = !hasLogin || !site.isEmpty();
     const bool isForeign =
-        !origin.isEmpty() && (scheme < 0 || origin.sliced(scheme + 3).compare(host, Qt::CaseInsensitive) != 0);
-    // A proxy may have put another host in.
+        !origin.isEmpty() &&
+        (scheme < 0 || (isHostKnown && origin.sliced(scheme + 3).compare(host, Qt::CaseInsensitive) != 0));
     return site == "cross-site" || (site != "same-origin" && isForeign);
 }
 

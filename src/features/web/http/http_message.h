@@ -40,8 +40,9 @@ std::optional<HttpRequest> ParseRequestHead(const QByteArray& head);
 /// The rest of the first line with that name, which is given in lower case.
 QByteArray FindHeaderLine(const QByteArray& head, const QByteArray& name);
 
-/// Whether a page of another site has made the browser send this.
-bool IsFromOtherSite(const QByteArray& head);
+/// Whether a page of another site has made the browser send this. With the session of somebody who has logged in it
+/// cannot have, since the browser sends that session's cookie to nobody else's requests.
+bool IsFromOtherSite(const QByteArray& head, bool hasLogin);
 
 /// Browsers send UTF-8; what is not valid as such is taken to be in the code page.
 QString FromBrowserText(const QByteArray& bytes);

@@ -118,6 +118,10 @@ TEST_F(DirectoryLogin, AdministratorsUsersAndGroupMembersAreVerifiedByTheServer)
     EXPECT_TRUE(CheckUserRight(Right::LogEvent));
     EXPECT_FALSE(CheckUserRight(Right::BaseSettings));
 
+    SetLDAPUserGroups({"anna", {"Shift, early"}});
+    EXPECT_EQ(ReadLDAPUserGroups("anna"), QStringList());
+    EXPECT_FALSE(CheckUserRight(Right::LogEvent, nullptr, "anna")) << "she has left her last group";
+
     QByteArray traces;
     for (QDirIterator file(TestFolder(), {"zelk*"}, QDir::Files); file.hasNext();)
         traces += ReadTestFile(file.next());

@@ -73,6 +73,8 @@ TEST(LoginCheck, GuessesAreCountedHoweverManyOtherNamesAreTried)
     }
     EXPECT_EQ(log.messages.filter("Anna").size(), 1);
     EXPECT_GT(guard.PauseLeft("anna"), 0);
+    EXPECT_EQ(guard.Check({"Anna", "", "Secret"}).result, WrongPassword);
+    EXPECT_EQ(guard.Check({"Anna", "", "Secret"}, "10.0.0.9").result, Accepted) << "she is elsewhere";
 }
 
 TEST(LoginCheck, AnExpiredAccountIsDisabledInTheFile)
