@@ -94,7 +94,7 @@ private:
         else if (!(handler->rules & RequestHandler::OnGuiThread))
             RunHandler(*handler, *request);
         else if (!m_server.RunOnGuiThread([=] { RunHandler(*handler, *request); }, *m_client))
-            return;
+            return Reply({m_server, m_client, frame.header, {}, RequestFailed});
         DropOutdatedFrames(frame.header);
         Reply(*request);
     }

@@ -253,7 +253,7 @@ bool ZServModule::RunOnGuiThread(std::function<void()> work, const ZServConnecti
     };
     PostToGuiThread(m_guiContext, run);
     while (done.wait_for(StopPoll) != std::future_status::ready) {
-        if (client.closing)
+        if (client.closing || m_awaitingClients)
             return false;
     }
     return true;
@@ -264,7 +264,7 @@ void ZServModule::StartListener()
     // A client leaves the port free: it may be the near end of a tunnel to its server.
     if (!m_listeners.empty() || !IsDataAcquisitionServer())
         return;
-    m_shuttingDown = false;
+    m_shuttingDown = m_awaitingClients = false;
     m_localUsers = ReadLocalUsers(ReadFileToBuffer(Startup()->keyFile));
     const QString address = Startup()->listenAddress;
     const int port = Settings()->remote.port;
@@ -358,6 +358,7 @@ void ZServModule::ZServSendShutdownMessage(double seconds)
     if (seconds <= 0 || ClientCount() == 0)
         return;
     const MessageWindow window(text::ZelkMessage, text::DisconnectingClients);
+    m_awaitingClients = true;
     const auto end = std::chrono::steady_clock::now() + std::chrono::duration<double>(seconds);
     while (ClientCount() > 0 && std::chrono::steady_clock::now() < end)
         std::this_thread::sleep_for(StopPoll);

@@ -63,8 +63,8 @@ public:
     // For the clients' threads.
     /// Runs work that reads the projects, unless the threads are suspended.
     void UnlessSuspended(const std::function<void()>& work);
-    /// Runs work on the GUI thread and waits for it. False when the client is closed first; the work may then still
-    /// run, and must own what it uses.
+    /// Runs work on the GUI thread and waits for it. False when the client is closed first, or that thread waits for
+    /// the clients to go; the work may then still run, and must own what it uses.
     bool RunOnGuiThread(std::function<void()> work, const ZServConnectionInfo& client);
 
     const ServerPrinters printers;
@@ -90,6 +90,7 @@ private:
     std::map<int, Client> m_clients;
     int m_nextClientId = 0;
     std::atomic<bool> m_shuttingDown = false;
+    std::atomic<bool> m_awaitingClients = false; ///< the GUI thread does nothing for them any more
 
     std::mutex m_gateLock;
     std::condition_variable m_gateIdle;
