@@ -22,6 +22,7 @@
 #include "engine/settings/users/users.h"
 #include "features/remote/client/online_projects.h"
 #include "features/remote/texts.h"
+#include "features/remote/wire/awaited_commands.h"
 #include "features/remote/wire/payload_reader.h"
 #include "features/remote/wire/remote_records.h"
 #include "platform/io/hosts.h"
@@ -95,6 +96,20 @@ std::optional<int> Greet(ServerLink& link)
     const auto reply =
         link.ZClientTransact({.code = static_cast<std::uint32_t>(ZSERV_CMD_CONNECT), .p5 = IsServiceClient()}, {});
     return reply && reply->header.check == 0 ? std::optional(reply->header.p5) : std::nullopt;
+}
+
+/// A click on a screen tells of no failure, so a server that is busy may take its time. A dead line is to keep none.
+bool NeedsLivingLine(int code)
+{
+    return IsDoneOnlyWhileAwaited(code) || code == static_cast<int>(ZSERV_MSG_SCREEN_ACTIONS);
+}
+
+/// Tells the server how long its next command is awaited. False when it does not answer, and is to get none.
+bool AnnounceCommand(ServerLink& link)
+{
+    const auto seconds = static_cast<std::int32_t>(PeerTimeout().count());
+    return link.ZClientTransact({.code = static_cast<std::uint32_t>(ZSERV_MSG_KEEP_ALIVE), .p5 = seconds}, {})
+        .has_value();
 }
 
 } // namespace
@@ -391,6 +406,8 @@ std::optional<RemoteFrame> ZClient::ZClientTransact(int connection, int code, co
                                    .p5 = request.value,
                                    .p6 = request.extra,
                                    .replyCapacity = fetchesFile ? MaxFramePayload : ReplyCapacity};
+    if (link && NeedsLivingLine(code) && !AnnounceCommand(*link))
+        return std::nullopt;
     for (int attempts = ChangesNothing(code) ? 2 : 1; link && attempts > 0; --attempts) {
         if (auto reply = link->ZClientTransact(header, WirePayload(request)); reply && reply->header.check == 0)
             return reply;

@@ -5,6 +5,7 @@
 #include "features/remote/server/push_pass.h"
 #include "features/remote/server/zserv_module.h"
 #include "features/remote/server/zserv_request.h"
+#include "features/remote/wire/awaited_commands.h"
 #include "features/remote/wire/frame_channel.h"
 
 namespace {
@@ -24,6 +25,8 @@ void RunHandler(const RequestHandler& handler, ZServRequest& request)
 {
     const WorkForOthers forClient; // also on the GUI thread
     try {
+        RequireOfPeer(!IsDoneOnlyWhileAwaited(request.header.Code()) ||
+                      GetPerformanceSeconds() <= request.client->waitsUntil);
         return handler.handle(request);
     } catch (const BadPayload&) {
         // The peer's fault, with which it is not to fill the log.

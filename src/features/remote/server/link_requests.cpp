@@ -26,6 +26,12 @@ void OnConnect(ZServRequest& request)
     request.reply = WireText(Format("%d,0,0,0,0,0", IsServiceMode()));
 }
 
+void OnKeepAlive(ZServRequest& request)
+{
+    if (request.header.p5 > 0)
+        request.client->waitsUntil = GetPerformanceSeconds() + request.header.p5;
+}
+
 void OnGetClientId(ZServRequest& request)
 {
     request.valueA = request.client->id;
@@ -91,7 +97,7 @@ void AddLinkRequests(RequestTable& table)
     table.Add(ZSERV_CMD_GET_CLIENT_ID, {OnGetClientId});
     table.Add(ZSERV_MSG_SET_UPDATE_INTERVAL, {OnSetUpdateInterval});
     table.Add(ZSERV_MSG_SET_HISTORY_SCANS, {OnSetHistoryScans});
-    table.Add(ZSERV_MSG_KEEP_ALIVE, {[](ZServRequest&) {}});
+    table.Add(ZSERV_MSG_KEEP_ALIVE, {OnKeepAlive});
     table.Add(ZSERV_MSG_START_SURVEILLANCE, {StartOnline});
     table.Add(ZSERV_MSG_STOP_SURVEILLANCE, {StopOnline});
     table.Add(ZSERV_MSG_SET_ALARM_TRANSMISSION, {OnSetAlarmTransmission});

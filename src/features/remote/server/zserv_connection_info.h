@@ -8,6 +8,7 @@
 #include <QUuid>
 
 #include <atomic>
+#include <limits>
 #include <map>
 #include <memory>
 #include <mutex>
@@ -48,6 +49,8 @@ public:
     std::atomic<bool> serviceCompanion = false;
     std::atomic<bool> suspended = false; ///< it has asked for a pause of the pushed data
     std::atomic<bool> closing = false;
+    /// Until when it waits for its next command, on the steady clock. A client that never says so waits for ever.
+    std::atomic<double> waitsUntil = std::numeric_limits<double>::infinity();
 
     LDAPUserInfo directoryUser; ///< its user's groups, as it states them; its own thread, or while that waits
 
