@@ -11,6 +11,7 @@
 #include "features/alarms/ui/online/alarm_online_view.h"
 #include "features/window_layouts/project_window_manager.h"
 #include "support/scripted_prompts.h"
+#include "support/test_clock.h"
 #include "support/ui/running_program.h"
 #include "toolkit/frames/mdi_client.h"
 #include "toolkit/frames/view_commands.h"
@@ -54,6 +55,12 @@ protected:
 
     RunningProgram program;
     ScriptedPrompts user;
+};
+
+struct Server : ServerAlarms {
+    std::vector<ServerAlarmList> Lists() override { return lists; }
+    std::vector<ServerAlarmList> lists;
+    Connection<ServerAlarms> connection{*this};
 };
 
 } // namespace
@@ -188,11 +195,7 @@ TEST_F(AlarmWindow, OpensOnceAndComesBackAsItWasLeft)
 
 TEST_F(AlarmWindow, AServerAddsItsColumnsAndTheSelectionFollowsItsAlarm)
 {
-    struct Server : ServerAlarms {
-        std::vector<ServerAlarmList> Lists() override { return lists; }
-        std::vector<ServerAlarmList> lists;
-        Connection<ServerAlarms> connection{*this};
-    } server;
+    Server server;
     AlarmOnlineView& view = Open();
     XListCtrl& list = view.List();
     ASSERT_TRUE(PressButton(AlarmOnlineView::ShowChannels));
@@ -203,7 +206,9 @@ TEST_F(AlarmWindow, AServerAddsItsColumnsAndTheSelectionFollowsItsAlarm)
     alarm.batchName = "B7";
     alarm.infoLink = "file:///manual.html";
     server.lists = {{0, "Hall", {alarm}}};
+    TestClock clock;
     view.UpdateItems();
+    clock.Advance(1);
 
     ASSERT_EQ(list.GetColumnCount(), 13);
     EXPECT_EQ(list.GetCellText(0, 2), "Hall");
@@ -222,4 +227,22 @@ TEST_F(AlarmWindow, AServerAddsItsColumnsAndTheSelectionFollowsItsAlarm)
     EXPECT_EQ(firstProjectAfterClick(5), "Annealer"); // "Tag" does not sort
     EXPECT_EQ(firstProjectAfterClick(3), "Demo");
     EXPECT_EQ(firstProjectAfterClick(3), "Annealer");
+}
+
+TEST_F(AlarmWindow, AClickCountsForTheRowThatWasShown)
+{
+    Server server;
+    XListCtrl& list = OpenWithAlarm();
+    TestClock clock;
+    AlarmMessageInfo alarm;
+    alarm.projectName = "Annealer";
+    alarm.ackState = AckState::Unacknowledged;
+    server.lists = {{0, "Hall", {alarm}}};
+    FindOpenView<AlarmOnlineView>()->UpdateItems();
+    ClickStatus(list, Qt::LeftButton);
+    clock.Advance(1);
+    ClickStatus(list, Qt::LeftButton);
+    ASSERT_EQ(user.inputPrompts.size(), 2);
+    EXPECT_TRUE(user.inputPrompts[0].hint.startsWith("Demo\n"));
+    EXPECT_TRUE(user.inputPrompts[1].hint.startsWith("Annealer / Hall"));
 }

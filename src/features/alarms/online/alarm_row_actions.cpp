@@ -35,6 +35,12 @@ QStringList DefaultCommentsOf(const AlarmListInfo& row)
     return project ? project->settings.alarms.defaultAlarmComments : QStringList();
 }
 
+/// Its project and, for one of a server, where that is.
+QString SourceOf(const AlarmListInfo& row)
+{
+    return row.IsRemote() ? Format("%s / %s", row.projectName, row.serverName) : row.projectName;
+}
+
 std::optional<QString> AskComment(const QStringList& choices, const QString& hint)
 {
     for (;;) {
@@ -155,9 +161,14 @@ std::optional<QString> InputAcknowledgeComment(const QStringList& choices, const
 
 std::optional<QString> AskToAcknowledge(const AlarmListInfo& row)
 {
+    // Plants of one kind have the same tags.
+    QStringList lines = {SourceOf(row), row.tag, row.comment};
+    lines.removeAll(QString());
+    const QString alarm = lines.join(u'\n');
     if (Settings()->alarms.commentOnAcknowledge)
-        return AskComment(DefaultCommentsOf(row), row.tag + '\n' + row.comment);
-    return AskQuestion(text::AcknowledgeAlarmQuestion) == REQ_CONFIRMED ? std::optional(QString()) : std::nullopt;
+        return AskComment(DefaultCommentsOf(row), alarm);
+    const QString question = Format("%s\n\n%s", text::AcknowledgeAlarmQuestion, alarm);
+    return AskQuestion(question) == REQ_CONFIRMED ? std::optional(QString()) : std::nullopt;
 }
 
 std::optional<QString> AskToAcknowledgeAll(std::span<const AlarmListInfo> rows)
@@ -220,8 +231,7 @@ void InputUserEvent(const AlarmListInfo& row)
 {
     if (Startup()->options.Has(ProgramOption::NoUserEventsInAlarmWindow))
         return;
-    const QString source = row.IsRemote() ? Format("%s / %s", row.projectName, row.serverName) : row.projectName;
-    const QString caption = Format("%s (%s)", text::InputUserEvent, source);
+    const QString caption = Format("%s (%s)", text::InputUserEvent, SourceOf(row));
     const QString event = ShowInputWindow({.caption = caption, .maxLength = MaxEventTextLength}).value_or("");
     if (event.isEmpty())
         return;

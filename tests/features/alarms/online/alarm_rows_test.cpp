@@ -238,6 +238,19 @@ TEST_F(OnlineAlarmRows, ServersAlarmsSortInAndAnUnreachableServerIsReported)
     EXPECT_THAT(States(ALARM_DISPLAY_ACTIVE), ElementsAre("1 Active+Ack", "2 Inactive+Ack"));
 }
 
+TEST_F(OnlineAlarmRows, TheBoxSaysWhoseAlarmIsAcknowledged)
+{
+    AlarmMessageInfo record = ServerRecord("Kiln", 1, 1);
+    record.tag = "Signal 1.5";
+    const auto rows = BuildAlarmRows({{0, "Hall", {record}}}, ALARM_DISPLAY_INDIVIDUAL, AlarmSortMode::OldestFirst);
+    for (const bool comment : {false, true}) {
+        ChangeSettings([=](BaseConfigInfo& settings) { settings.alarms.commentOnAcknowledge = comment; });
+        AskToAcknowledge(rows.front());
+    }
+    EXPECT_EQ(user.shown.value(0), "Acknowledge alarm?\n\nKiln / Hall\nSignal 1.5");
+    EXPECT_EQ(user.inputPrompts.value(0).hint, "Kiln / Hall\nSignal 1.5");
+}
+
 TEST_F(OnlineAlarmRows, AlarmsOfAProjectThatWasCopiedToOtherComputersStayApart)
 {
     AlarmMessageInfo record = Rows(ALARM_DISPLAY_ACTIVE).front();

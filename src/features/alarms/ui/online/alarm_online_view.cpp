@@ -218,10 +218,15 @@ void AlarmOnlineView::Refresh()
 
     std::vector<AlarmListInfo> rows = BuildAlarmRows(servers, m_display, m_sort);
     const auto isSame = [](const AlarmListInfo& a, const AlarmListInfo& b) { return a.Id() == b.Id(); };
-    if (!std::equal(rows.begin(), rows.end(), m_rows.begin(), m_rows.end(), isSame))
+    const bool moved = !std::equal(rows.begin(), rows.end(), m_rows.begin(), m_rows.end(), isSame);
+    if (moved)
         ReplaceRows(rows);
-    m_rows = std::move(rows);
+    m_rows.swap(rows);
     FillCells();
+    if (moved) {
+        m_formerRows = std::move(rows);
+        m_lastMove = GetPerformanceSeconds();
+    }
 }
 
 void AlarmOnlineView::AddOptionalColumns(const std::vector<ServerAlarmList>& servers)
@@ -333,12 +338,20 @@ void AlarmOnlineView::OnListRButtonDown(const QMouseEvent& event)
     OnListLButtonDown(event);
 }
 
+/// Nobody reacts so fast to rows that have just moved: the click is meant for the one that was there before.
+const AlarmListInfo& AlarmOnlineView::RowMeantAt(int index) const
+{
+    constexpr double ReactionSeconds = 0.3;
+    const bool justMoved = GetPerformanceSeconds() - m_lastMove < ReactionSeconds;
+    return justMoved && index < std::ssize(m_formerRows) ? m_formerRows[index] : m_rows.at(index);
+}
+
 void AlarmOnlineView::HandleMouseButton(const QMouseEvent& event)
 {
     const QModelIndex cell = List().indexAt(event.position().toPoint());
     if (!cell.isValid())
         return;
-    const AlarmListInfo row = m_rows.at(cell.row());
+    const AlarmListInfo row = RowMeantAt(cell.row());
     if (cell.column() == m_columns.IndexOf(AlarmColumn::Info) && !row.infoLink.isEmpty())
         OpenWithShell(row.infoLink);
     if (cell.column() != m_columns.IndexOf(AlarmColumn::Status) || (!row.IsRemote() && !OpenProjectOf(row)))

@@ -46,6 +46,7 @@ private:
     void ShowSortIndicator();
     void SaveLayout();
 
+    const AlarmListInfo& RowMeantAt(int index) const;
     void HandleMouseButton(const QMouseEvent& event);
     void Acknowledge(const AlarmListInfo& clicked);
     void AcknowledgeRows(const std::vector<AlarmListInfo>& rows, const QString& comment, const AlarmsSoFar& soFar = {});
@@ -53,7 +54,9 @@ private:
     void OnAlarmOnlineViewRemove();
 
     AlarmColumns m_columns{List()};
-    std::vector<AlarmListInfo> m_rows; ///< by the list's index
+    std::vector<AlarmListInfo> m_rows;       ///< by the list's index
+    std::vector<AlarmListInfo> m_formerRows; ///< as they were before the last move
+    double m_lastMove = 0;
     AlarmDisplayMode m_display = ALARM_DISPLAY_ACTIVE;
     AlarmSortMode m_sort = AlarmSortMode::ProjectAscending;
     QTimer m_timer;
