@@ -10,12 +10,15 @@
 #include "support/scripted_prompts.h"
 #include "support/test_project.h"
 #include "support/ui/running_program.h"
+#include "toolkit/frames/frame_host.h"
+#include "toolkit/frames/mdi_client.h"
 #include "toolkit/frames/mdi_frame.h"
 #include "toolkit/frames/x_view.h"
 #include "toolkit/menus/main_menu.h"
 #include "workbench/main/window_openers.h"
 
 #include <QMenu>
+#include <QToolBar>
 
 #include <gmock/gmock.h>
 
@@ -70,6 +73,29 @@ TEST_F(MainFrame, NamesTheMeasuringProjectAndFitsItsMenuToTheOperation)
     EXPECT_FALSE(IsInMenu(TopMenu::BatchManager, Cmd::StartSession));
     EXPECT_TRUE(IsInMenu(TopMenu::Project, Cmd::FirstRecentFile));
     EXPECT_EQ(TheCommandRegistry().Action(Cmd::FirstRecentFile)->text(), "&1 /plant/R&&D.pro");
+}
+
+TEST_F(MainFrame, DocksItsToolBarInFrontOfThoseThatComeAndGoWithTheWindows)
+{
+    QMainWindow& frame = program.Frame();
+    QToolBar viewBar("View");
+    viewBar.addAction("Zoom");
+    Connected<FrameHost>().AddViewToolBar(&viewBar, {WindowKind::Numeric});
+    viewBar.show();
+    auto& main = *frame.findChild<QToolBar*>("MainToolbar");
+    frame.addToolBar(Qt::TopToolBarArea, &main); // as dropping it behind the others does
+    emit main.topLevelChanged(false);
+    EXPECT_TRUE(QTest::qWaitFor([&] { return main.x() < viewBar.x(); }));
+}
+
+TEST_F(MainFrame, OpensTheMessageWindowWithinASmallScreen)
+{
+    program.Frame().resize(700, 500);
+    ASSERT_TRUE(QTest::qWaitFor([] { return TheMDIClient()->viewport()->width() < 700; }));
+    ASSERT_TRUE(RunCommand(Cmd::MessageWindow));
+    const XView* view = FindViewOfKind(nullptr, WindowKind::Messages);
+    ASSERT_TRUE(view);
+    EXPECT_TRUE(TheMDIClient()->viewport()->rect().contains(view->ParentFrame()->geometry()));
 }
 
 TEST_F(MainFrame, ClosesWindowsByWhatTheyShow)

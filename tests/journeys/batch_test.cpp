@@ -115,6 +115,8 @@ TEST(BatchJourney, AUserSetsUpASessionRunsABatchAndOpensItFromTheDatabase)
     ASSERT_TRUE(QTest::qWaitFor([&] { return list.model()->rowCount() == 1; }, 30000));
     const QModelIndex row = list.model()->index(0, BatchListModel::InfoColumn);
     EXPECT_EQ(row.data(), "Flour: Rye");
+    EXPECT_TRUE(QTest::qWaitFor([&] { return !frame.windowTitle().contains("Bread_1"); }, 5000))
+        << qPrintable(frame.windowTitle());
     emit list.doubleClicked(row);
     const std::shared_ptr<CProject> batch = ProjectDocuments().back();
     ASSERT_EQ(batch->settings.origin, ProjectOrigin::BatchFile);

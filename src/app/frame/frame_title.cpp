@@ -37,10 +37,10 @@ QString DataMark(const CProject& project)
 {
     if (project.IsRemoteView() && project.files.derivedBasePath.IsEmpty())
         return {};
-    // The file of a batch is listed once something has been written to it, which may be at its end.
-    if (const QString batch = project.autoFiles.onlineName;
-        project.batch.linked && project.IsMeasuring() && !batch.isEmpty())
-        return " " + batch;
+    // The file of a batch is listed once something has been written to it, which may be at its end, and then stays the
+    // selected one.
+    if (project.batch.linked && project.IsMeasuring())
+        return project.batch.batchName.isEmpty() ? QString() : " " + project.autoFiles.onlineName;
     if (!project.HasRecordedData())
         return "*";
     const bool readsAutoFile = project.settings.autoFile.IsOn() && project.autoFiles.selectedIndex != 0;

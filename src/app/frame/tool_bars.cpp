@@ -92,14 +92,15 @@ void ToolBars::CreateMainToolBar()
     TheCommandRegistry().Application().Handle(Cmd::RestoreMainToolBar, [this] { m_main->show(); });
 }
 
-/// While none of the views' toolbars is shown, one that is docked gets a row of its own beside theirs.
+/// Once it is docked, it stands in front of the views' toolbars, whose widths differ. While none of those is shown, it
+/// would get a row of its own beside theirs.
 void ToolBars::JoinViewToolBars()
 {
     const auto isShown = [](const ViewToolBar& view) { return view.bar && !view.bar->isHidden(); };
     const auto startsRow = [this](const ViewToolBar& view) { return view.bar && m_frame.toolBarBreak(view.bar); };
+    const auto hasOwnRow = [&] { return m_frame.toolBarBreak(m_main) || std::ranges::any_of(m_viewBars, startsRow); };
     if (m_main->isFloating() || m_frame.toolBarArea(m_main) != Qt::TopToolBarArea || m_viewBars.empty() ||
-        !m_viewBars.front().bar || std::ranges::any_of(m_viewBars, isShown) ||
-        (!m_frame.toolBarBreak(m_main) && std::ranges::none_of(m_viewBars, startsRow)))
+        !m_viewBars.front().bar || (std::ranges::any_of(m_viewBars, isShown) && hasOwnRow()))
         return;
     m_frame.removeToolBar(m_main);
     m_frame.insertToolBar(m_viewBars.front().bar, m_main);

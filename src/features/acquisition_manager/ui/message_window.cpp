@@ -53,6 +53,11 @@ bool HasUnconnectedServer()
     return false;
 }
 
+QRect FirstPlacement()
+{
+    return QRect({}, WindowSize) & TheMDIClient()->viewport()->rect();
+}
+
 /// False when the window is not to open.
 bool ConnectServersForMessages()
 {
@@ -190,7 +195,7 @@ MDIFrame* OpenMessageWindow(const std::optional<QRect>& placement)
 {
     const bool maximised = !placement && GetActiveChildMaximizeStyle().testFlag(Qt::WindowMaximized);
     if (std::unique_ptr<MDIFrame> made = MakeMessageWindow()) {
-        MDIFrame* frame = TheMDIClient()->AddFrame(std::move(made), placement.value_or(QRect({}, WindowSize)));
+        MDIFrame* frame = TheMDIClient()->AddFrame(std::move(made), placement.value_or(FirstPlacement()));
         if (maximised)
             frame->showMaximized();
     }
