@@ -97,8 +97,11 @@ std::vector<PrinterEntry> PrintSpooler::Printers() const
         const std::scoped_lock lock(latest.mutex);
         latest.entries = entries;
     };
-    AskPrintServer(list, PrinterHaste::CanWait);
-    const std::scoped_lock lock(latest.mutex);
+    std::unique_lock lock(latest.mutex);
+    const PrinterHaste haste = latest.entries.empty() ? PrinterHaste::Needed : PrinterHaste::CanWait;
+    lock.unlock();
+    AskPrintServer(list, haste);
+    lock.lock();
     return latest.entries;
 }
 

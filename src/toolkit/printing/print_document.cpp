@@ -8,12 +8,14 @@
 #include "common/texts.h"
 #include "common/time/clock.h"
 #include "common/time/time_text.h"
+#include "engine/settings/files/file_selection.h"
 #include "toolkit/frames/frame_host.h"
 #include "toolkit/printing/paint/print_failure.h"
 #include "toolkit/printing/print_server.h"
 #include "toolkit/printing/printers.h"
 
 #include <QFile>
+#include <QPdfWriter>
 #include <QPrinter>
 #include <QScopeGuard>
 
@@ -27,12 +29,73 @@ PrintScope MakePrintScope(CProject* project, TimeRange range, std::vector<int> c
     return {project, Connected<FrameHost>().PrintIdText(), range, std::move(channels)};
 }
 
+namespace {
+
+/// A file that needs no print server.
+class PdfFile : public QPdfWriter {
+public:
+    explicit PdfFile(const QString& path) : QPdfWriter(path), path(path) {}
+
+    const QString path;
+};
+
+bool PrintOn(QPagedPaintDevice& device, const DocumentSetup& setup,
+             const std::function<bool(QPagedPaintDevice&)>& print)
+{
+    TakePrintFailure(); // of an earlier printout
+    if (const WaitCursor wait; print(device))
+        return true;
+    WriteLogLine(Format("Printing \"%s\" failed", setup.name));
+    const QString reason = TakePrintFailure();
+    if (!setup.printer)
+        ServiceMessageText(reason.isEmpty() ? LoadResourceText(text::OperationFailed)
+                                            : Format("%s\n%s", text::OperationFailed, reason));
+    return false;
+}
+
+void ChooseOrientation(const DocumentSetup& setup)
+{
+    Printers& printers = ThePrinters();
+    if (setup.layout)
+        printers.SetPrinterOrientation(setup.layout->IsLandscape() ? PrinterOrientation::Landscape
+                                                                   : PrinterOrientation::Portrait);
+    else if (setup.plainOrientation)
+        printers.SetPrinterOrientation(*setup.plainOrientation);
+}
+
+bool PrintToFile(const DocumentSetup& setup, const std::function<bool(QPagedPaintDevice&)>& print)
+{
+    const QString path = SelectFile({}, "PDF", "pdf", FileUse::Save, "print.pdf");
+    if (path.isEmpty())
+        return false;
+    ChooseOrientation(setup);
+    PdfFile file(path);
+    file.setTitle(setup.name);
+    if (const QPageSize::PageSizeId paper = QPageSize::id(ApplicationPrinter().paperSize); paper != QPageSize::Custom)
+        file.setPageSize(QPageSize(paper));
+    file.setPageOrientation(ThePrinters().GetPrinterOrientation() == PrinterOrientation::Landscape
+                                ? QPageLayout::Landscape
+                                : QPageLayout::Portrait);
+    ThePrinters().SelectDefaultPrinter();
+    return PrintOn(file, setup, print);
+}
+
+} // namespace
+
 bool PrintDocument(const DocumentSetup& setup, const std::function<bool(QPagedPaintDevice&)>& print)
 {
     Printers& printers = ThePrinters();
     const bool unattended = setup.printer.has_value();
-    if (!unattended && !CanMakePrinter())
-        return false;
+    if (!unattended && IsPrintServerSlow()) {
+        const RequestResult answer = ShowRequestDialog("Printing", "The print server takes long to answer.",
+                                                       "Wait for it", "Print into a PDF file");
+        if (answer == REQ_NO)
+            return PrintToFile(setup, print);
+        if (answer != REQ_YES || !CanMakePrinter())
+            return false;
+    }
+    if (!printers.AreKnown())
+        printers.RestorePrinterSettings();
     const auto restore = qScopeGuard([&printers] { printers.SelectDefaultPrinter(); });
     if (unattended && !DoesPrintServerAnswer()) {
         WriteLogLine(Format("Printing \"%s\" failed: the print server does not answer", setup.name));
@@ -40,11 +103,7 @@ bool PrintDocument(const DocumentSetup& setup, const std::function<bool(QPagedPa
     }
     if (unattended && !printers.SelectPrinterByName(*setup.printer) && !setup.printer->isEmpty())
         WriteLogLine(Format("Printing \"%s\": the printer \"%s\" is not installed", setup.name, *setup.printer));
-    if (setup.layout)
-        printers.SetPrinterOrientation(setup.layout->IsLandscape() ? PrinterOrientation::Landscape
-                                                                   : PrinterOrientation::Portrait);
-    else if (setup.plainOrientation)
-        printers.SetPrinterOrientation(*setup.plainOrientation);
+    ChooseOrientation(setup);
 
     QPrinter printer(QPrinter::HighResolution);
     printer.setDocName(setup.name);
@@ -55,15 +114,7 @@ bool PrintDocument(const DocumentSetup& setup, const std::function<bool(QPagedPa
     }
     // The windows may print too while this goes on.
     printers.SelectDefaultPrinter();
-    TakePrintFailure(); // of an earlier printout
-    if (const WaitCursor wait; print(printer))
-        return true;
-    WriteLogLine(Format("Printing \"%s\" failed", setup.name));
-    const QString reason = TakePrintFailure();
-    if (!unattended)
-        ServiceMessageText(reason.isEmpty() ? LoadResourceText(text::OperationFailed)
-                                            : Format("%s\n%s", text::OperationFailed, reason));
-    return false;
+    return PrintOn(printer, setup, print);
 }
 
 bool PrintDocument(const DocumentSetup& setup, PageContent& content, const PrintScope& scope)
@@ -93,7 +144,8 @@ bool PrintDocument(const DocumentSetup& setup, const PrintScope& scope,
 
 void RemovePrintedFile(const QPagedPaintDevice& printer)
 {
-    const QString file = dynamic_cast<const QPrinter&>(printer).outputFileName();
+    const auto* pdf = dynamic_cast<const PdfFile*>(&printer);
+    const QString file = pdf ? pdf->path : dynamic_cast<const QPrinter&>(printer).outputFileName();
     if (!file.isEmpty())
         QFile::remove(file);
 }

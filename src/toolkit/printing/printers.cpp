@@ -2,6 +2,7 @@
 
 #include "common/busy.h"
 #include "common/connector.h"
+#include "common/files/paths.h"
 #include "common/format.h"
 #include "common/strings/stored_text.h"
 #include "common/system/program_state.h"
@@ -25,13 +26,18 @@
 
 namespace {
 
-/// Qt's dialog for the name of a PDF file would let everybody delete and rename the program's own files.
-void ChooseFilesInOwnDialog(const QPrintDialog& dialog)
+/// Qt's dialog for the name of a PDF file would let everybody delete and rename the program's own files, and proposes
+/// a name under X11 only.
+void ChooseFilesInOwnDialog(QPrintDialog& dialog)
 {
     const auto* browse = dialog.findChild<QAbstractButton*>("fileBrowser");
     auto* name = dialog.findChild<QLineEdit*>("filename");
     if (!browse || !name)
         return;
+    if (name->text().endsWith(u'/')) {
+        const QString document = MakeValidFileName(dialog.printer()->docName());
+        name->setText(name->text() + (document.isEmpty() ? "print" : document) + ".pdf");
+    }
     QObject::disconnect(browse, &QAbstractButton::clicked, nullptr, nullptr);
     QObject::connect(browse, &QAbstractButton::clicked, name, [name] {
         const QString file = SelectFile({}, "PDF", "pdf", FileUse::Save, name->text());
@@ -66,7 +72,7 @@ void Printers::RefreshPrinterList()
 {
     const WaitCursor cursor;
     m_list.Refresh(!Startup()->options.Has(ProgramOption::LocalPrintersOnly));
-    m_count = m_list.GetPrinterCount();
+    m_count = m_list.GetPrinterCount() == 0 && !DoesPrintServerAnswer() ? Unknown : m_list.GetPrinterCount();
 }
 
 bool Printers::SelectPrinterByName(const QString& name)

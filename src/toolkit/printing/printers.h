@@ -16,7 +16,7 @@ public:
 
     void RefreshPrinterList();
     /// Any thread, these three. A program that is starting has yet to look for printers, as has a service that has
-    /// printed nothing.
+    /// printed nothing. Nor are they known while the print server has not answered.
     bool AreKnown() const { return m_count != Unknown; }
     int GetPrinterCount() const { return std::max<int>(m_count, 0); }
     bool HasPrinters() const { return m_count > 0; }

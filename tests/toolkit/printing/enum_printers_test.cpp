@@ -2,12 +2,15 @@
 
 #include "common/connector.h"
 #include "platform/io/tcp_socket.h"
+#include "support/peers.h"
 #include "toolkit/printing/print_server.h"
 
 #include <QElapsedTimer>
 #include <QPrinter>
 
 #include <gtest/gtest.h>
+
+#include <thread>
 
 namespace {
 
@@ -54,6 +57,15 @@ TEST(PrintServer, ThatTakesAConnectionAndSaysNothingHoldsNobodyUpForLong)
         printers.Refresh(true);
     EXPECT_FALSE(DoesPrintServerAnswer());
     EXPECT_LT(time.elapsed(), 8000);
+}
+
+TEST(PrintServer, ThatIsSlowServesWhoWaitsForIt)
+{
+    const auto answer = [] { std::this_thread::sleep_for(std::chrono::milliseconds(2500)); };
+    EXPECT_FALSE(AskPrintServer(answer));
+    EXPECT_FALSE(DoesPrintServerAnswer(PrinterHaste::CanWait));
+    EXPECT_TRUE(Eventually([] { return DoesPrintServerAnswer(PrinterHaste::CanWait); }));
+    EXPECT_TRUE(AskPrintServer(answer)) << "its next answer is given the time that the last one took";
 }
 
 TEST_F(InstalledPrinters, TheSavedChoiceIsRestoredWhollyOrNotAtAll)

@@ -4,6 +4,7 @@
 #include "support/ui/printouts.h"
 #include "toolkit/printing/paint/grid_sheet.h"
 #include "toolkit/printing/print_document.h"
+#include "toolkit/printing/print_server.h"
 
 #include <QAbstractButton>
 #include <QAction>
@@ -14,6 +15,8 @@
 #include <QTimer>
 
 #include <gmock/gmock.h>
+
+#include <future>
 
 using testing::ElementsAre;
 using testing::IsEmpty;
@@ -61,6 +64,21 @@ TEST_F(PrintedDocument, LeavesNoFileWhenTheUserCancels)
     EXPECT_FALSE(QFileInfo::exists(File()));
 }
 
+TEST_F(PrintedDocument, GoesToAFileAtOnceForAUserWhoDoesNotWaitForThePrintServer)
+{
+    std::promise<void> answer;
+    AskPrintServer([answered = answer.get_future().share()] { answered.wait(); });
+    user.answers = {REQ_NO};
+    user.files = {{TestPath("rows.pdf")}};
+    GridInfo table{.columns = {{"Head", 20}}};
+    table.AddRow({"first"});
+    GridSheetContent content({table});
+    EXPECT_TRUE(PrintDocument({.name = "Rows"}, content, {}));
+    answer.set_value();
+    EXPECT_THAT(printers.documents, IsEmpty());
+    EXPECT_TRUE(PdfPages(TestPath("rows.pdf")).value(0).contains("first"));
+}
+
 TEST_F(PrintedDocument, SaysWhyItFailed)
 {
     struct TooLarge : PageContent {
@@ -71,6 +89,22 @@ TEST_F(PrintedDocument, SaysWhyItFailed)
     EXPECT_FALSE(PrintDocument({.name = "Rows"}, content, {}));
     EXPECT_THAT(user.shown, ElementsAre("Operation failed!\nThe place for the printout is too small: not one of its "
                                         "rows fits into it."));
+}
+
+TEST(PrintDialog, ProposesANameForThePdfFileOnEveryDesktop)
+{
+    struct Spooler : PdfPrinters {
+        bool Open(QPrinter&, const PrinterSettings&) const override { return true; }
+    };
+    const Spooler printers;
+    DialogDriver user;
+    user.OnDialog([](QWidget& dialog) {
+        EXPECT_TRUE(dialog.findChild<QLineEdit*>("filename")->text().endsWith("/Rows.pdf"));
+        dynamic_cast<QDialog&>(dialog).reject();
+    });
+    QPrinter printer;
+    printer.setDocName("Rows");
+    EXPECT_FALSE(ThePrinters().SelectPrinter(printer, false));
 }
 
 TEST(PrintDialog, LetsNobodyDeleteOrReplaceTheProgramsFiles)

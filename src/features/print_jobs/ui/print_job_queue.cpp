@@ -19,6 +19,7 @@
 #include "features/print_jobs/ui/job_printers.h"
 #include "features/user_admin/ui/login/login_dialog.h"
 #include "toolkit/frames/window_registry.h"
+#include "toolkit/printing/print_server.h"
 #include "toolkit/printing/printers.h"
 #include "workbench/main/graph_window_options.h"
 
@@ -186,8 +187,7 @@ bool PrintJobQueue::QueuePrintJob(CProject* project, Printer print, JobOptions o
         return false;
     }
     AutoPrintInfo job{project ? project->shared_from_this() : nullptr,
-                      project ? std::make_shared<ProjectUse>(*project) : nullptr, std::move(print), PrintID(),
-                      options.closesProject};
+                      project ? std::make_shared<ProjectUse>(*project) : nullptr, std::move(print), PrintID(), options};
     if (job.use)
         LeaveToGuiThread(*job.use);
     const std::scoped_lock lock(m_lock);
@@ -258,7 +258,7 @@ void PrintJobQueue::LookForPrinters(double now)
         m_lastLook = now;
     const bool due = ThePrinters().AreKnown() ? !ThePrinters().HasPrinters() && now - *m_lastLook > PrinterLookSeconds
                                               : QueuedJobCount() > 0;
-    if (!due)
+    if (!due || !DoesPrintServerAnswer(PrinterHaste::CanWait))
         return;
     m_lastLook = now;
     ThePrinters().RestorePrinterSettings();
@@ -273,14 +273,15 @@ void PrintJobQueue::DispatchPrintQueue()
     LookForPrinters(now);
     const bool rests = m_lastFinish && now - *m_lastFinish <= m_secondsBetweenJobs;
     std::optional<AutoPrintInfo> job = rests ? std::nullopt : FirstJob();
-    if (!job || LoginDialog::WakeHiddenLogin() || (job->project && WaitsForSaves(*job->project, now)))
+    if (!job || LoginDialog::WakeHiddenLogin() || (job->project && WaitsForSaves(*job->project, now)) ||
+        (job->options.needsPrinter && !DoesPrintServerAnswer(PrinterHaste::CanWait)))
         return;
 
     Guarded("DispatchPrintQueue", [&] { job->print(job->printId); });
     FinishFirstJob();
     m_lastFinish = GetPerformanceSeconds();
     job->use.reset();
-    if (job->closesProject)
+    if (job->options.closesProject)
         RemoveProjectDocument(job->project);
 }
 

@@ -52,7 +52,7 @@ private:
         std::shared_ptr<ProjectUse> use; ///< keeps it open
         Printer print;
         QString printId;
-        bool closesProject = false;
+        JobOptions options = {};
         std::vector<std::function<void()>> followUps = {};
     };
 

@@ -49,9 +49,9 @@ void ScriptingFeature::RaiseStatusWindowEvent(const std::array<int, 4>& values)
 
 std::optional<QString> ScriptingFeature::ChoosePrinter()
 {
+    const WorkForOthers::Interruption onPurpose;
     if (IsServiceMode() || !CanMakePrinter())
         return std::nullopt;
-    const WorkForOthers::Interruption onPurpose;
     QPrinter printer;
     ThePrinters().SelectDefaultPrinter();
     if (!ThePrinters().SelectPrinter(printer, false))

@@ -17,8 +17,11 @@
 #include "features/printing/paint/layout_file.h"
 #include "support/alarm_rig.h"
 #include "support/ui/printouts.h"
+#include "toolkit/printing/print_server.h"
 
 #include <gmock/gmock.h>
+
+#include <future>
 
 using testing::AllOf;
 using testing::ElementsAre;
@@ -66,6 +69,17 @@ protected:
     PdfPrinters printers;
     PrintJobQueue queue;
 };
+
+TEST_F(PrintJobs, WaitForASlowPrintServer)
+{
+    std::promise<void> answer;
+    AskPrintServer([answered = answer.get_future().share()] { answered.wait(); });
+    ASSERT_TRUE(queue.QueueTablePrintJob(&project, "@TITLE:\nT", ""));
+    EXPECT_EQ(PrintNext(), "nothing");
+    EXPECT_EQ(queue.QueuedJobCount(), 1);
+    answer.set_value();
+    EXPECT_TRUE(QTest::qWaitFor([&] { return PrintNext() != "nothing"; }));
+}
 
 TEST_F(PrintJobs, RunInOrderMoreThanFiveSecondsApartWhateverTheClockIsSetTo)
 {
