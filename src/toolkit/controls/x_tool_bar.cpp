@@ -1,5 +1,6 @@
 #include "toolkit/controls/x_tool_bar.h"
 
+#include <QGuiApplication>
 #include <QMenu>
 #include <QToolButton>
 
@@ -12,6 +13,8 @@ constexpr QSize ImageSize{16, 16};
 XToolBar::XToolBar(const QString& title, QWidget* parent) : QToolBar(title, parent)
 {
     setIconSize(ImageSize);
+    // Wayland tells nobody where a window is, so that one that was dragged off could not be docked again.
+    setFloatable(!QGuiApplication::platformName().startsWith("wayland"));
 }
 
 void XToolBar::AddDropDownButton(QAction& action, QMenu& menu)
