@@ -2,11 +2,13 @@
 
 #include "common/time/clock.h"
 #include "drivers/modbus/modbus_driver.h"
+#include "engine/acquisition/alarms/alarm_action_queue.h"
 #include "engine/devices/config/device_config_file.h"
 #include "engine/devices/table/device_table.h"
 #include "engine/hooks/automatic_actions.h"
 #include "engine/project/queues/command_queue.h"
 #include "engine/settings/program/settings.h"
+#include "engine/settings/startup/program_paths.h"
 #include "features/alarms/logs/action_log_file.h"
 #include "features/alarms/ui/online/alarm_online_view.h"
 #include "features/alarms/ui/settings/action_editors.h"
@@ -276,4 +278,22 @@ TEST_F(AlarmProof, ScansGoOnWhileServerAndModemHangAndTheLastTryIsLogged)
                                                       "Demo;SMS;Error;SMS GSM OPEN ERROR"));
     EXPECT_TRUE(Await([] { return std::ranges::count(LoggedMessageKinds(), MessageKind::EmailError) == 1; }));
     EXPECT_THAT(LoggedMessageKinds(), Contains(MessageKind::SmsError));
+}
+
+TEST_F(AlarmProof, AnSmsThatWaitsForItsModemOutlastsTheEndOfTheProgram)
+{
+    Start();
+    ChangeSettings([](BaseConfigInfo& settings) {
+        settings.sms.active = true;
+        settings.sms.port = ModemPort;
+    });
+    AlarmActionInfo sms;
+    sms.type = ALARM_ACTION_SMS;
+    sms.text = "Come at once";
+    sms.smsNumbers.front() = "0170111111";
+    TheAlarmActionQueue().Add(sms, {});
+    const QString kept = GetProgramPath(ProgramPath::KeptSms);
+    EXPECT_TRUE(Await([&] { return ReadTestFile(kept).contains(sms.text.toUtf8()); }));
+    program.reset();
+    EXPECT_TRUE(ReadTestFile(kept).contains(sms.text.toUtf8()));
 }
