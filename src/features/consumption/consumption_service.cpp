@@ -62,6 +62,17 @@ bool IsDayOf(const ScheduleEntry& entry, TimeValue time)
            SplitTimeValue(time).day == std::min(entry.day + 1, GetDaysInMonth(time));
 }
 
+/// When the monthly report before this one was due.
+TimeValue MonthBefore(const ScheduleEntry& entry, TimeValue point)
+{
+    TimeFields fields = SplitTimeValue(point);
+    --fields.month;
+    fields.day = 1;
+    // A shorter month has its last day in place of that day.
+    fields.day = std::min(entry.day + 1, GetDaysInMonth(MakeTimeValue(fields)));
+    return MakeTimeValue(fields);
+}
+
 /// The fixed points that came while the computer was off. Of hours, the next one reports.
 std::vector<DueReport> TakeMissedReports(ScheduleInfo& schedule, int index, TimeValue now)
 {
@@ -77,7 +88,8 @@ std::vector<DueReport> TakeMissedReports(ScheduleInfo& schedule, int index, Time
         for (; now - point >= SecondsPerMinute; point += SecondsPerDay) {
             if (point <= last || !IsDayOf(entry, point))
                 continue;
-            missed.push_back({.index = index, .period = entry.kind, .end = point});
+            missed.push_back(
+                {.index = index, .period = entry.kind, .lastReportTime = MonthBefore(entry, point), .end = point});
             entry.lastRun = SplitTimeValue(point);
         }
     }
@@ -140,6 +152,8 @@ std::vector<DueReport> ConsumptionService::TakeDueReports(CProject& project, Tim
             const ScheduleEntry& entry = schedule.entries[fired - 1];
             each.period = entry.kind;
             each.end = PlannedTime(entry, now);
+            if (entry.kind == ScheduleKind::Monthly)
+                each.lastReportTime = MonthBefore(entry, each.end);
         }
         due.push_back(each);
     }

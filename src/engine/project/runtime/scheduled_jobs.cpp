@@ -88,14 +88,6 @@ TimeValue ReportStart(const DueReport& report)
         return end - SecondsPerDay;
     if (report.period == ScheduleKind::Weekly)
         return end - DaysPerWeek * SecondsPerDay;
-    if (report.period == ScheduleKind::Monthly) {
-        TimeFields fields = SplitTimeValue(end);
-        --fields.month;
-        // A shorter month has its last day in place of that day.
-        const int day = std::exchange(fields.day, 1);
-        fields.day = std::min(day, GetDaysInMonth(MakeTimeValue(fields)));
-        return MakeTimeValue(fields);
-    }
     return report.lastReportTime;
 }
 
