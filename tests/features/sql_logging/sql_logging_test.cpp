@@ -318,6 +318,8 @@ protected:
         {
             EXPECT_EQ(statement.text.count('?'), std::ssize(statement.values));
             m_test.statements += statement.text;
+            if (statement.text.contains("(scantime,"))
+                m_test.rows.push_back(statement.values);
             if (m_test.onStatement)
                 m_test.onStatement();
             if (statement.text == "SELECT version();" ||
@@ -332,6 +334,7 @@ protected:
     ThirdDialect() { Use("DSN=plant"); }
 
     QStringList statements;
+    std::vector<std::vector<SqlValue>> rows; ///< their values
     QStringList columns;
     QString rejected; ///< the start of such statements
     bool isBusy = false;
@@ -368,6 +371,23 @@ TEST_F(ThirdDialect, IsWordedItsOwnWay)
     logger.RunPass();
     EXPECT_THAT(statements, Contains("ALTER TABLE [a]]b] ADD [Heat] float,[Flow] float"));
     EXPECT_TRUE(statements.last().contains("'2024-12-24T13:05:09.250'"));
+}
+
+TEST_F(ThirdDialect, ACounterHasItsLastReadingInPlaceOfAMean)
+{
+    project->channels[0].settings.type = ChannelType::Integrator;
+    meter.SetValue(0, 986);
+    Start();
+    engine.Run(6, 1);
+    meter.SetValue(0, 13);
+    engine.Run(6, 1);
+    logger.RunPass();
+    Stop();
+    project->remote.sqlReupload = {begin, begin + 10};
+    logger.RunPass();
+    ASSERT_GE(rows.size(), 2u);
+    EXPECT_EQ(rows.front().front(), SqlValue(13.0));
+    EXPECT_EQ(rows.back().front(), SqlValue(13.0)) << "from the data file";
 }
 
 TEST_F(ThirdDialect, RejectedRowsAreReportedOnceAndALongBacklogIsSentInSlices)

@@ -62,12 +62,8 @@ void ComputeChannels(CProject& project, TimeValue time, std::span<std::uint8_t> 
         StoreValueSlot(slot, value);
         slot += ValueSlotSize;
 
-        if (!savesMeans || !value.IsValid())
-            continue;
-        // Of a counter, the last reading.
-        if (channel.settings.type == ChannelType::Integrator)
-            state.savedMean = {};
-        state.savedMean.Add(value.value);
+        if (savesMeans && value.IsValid())
+            AddToMean(state.savedMean, value.value, channel.settings.type == ChannelType::Integrator);
     }
 }
 

@@ -90,6 +90,7 @@ struct MeansRun {
     const CatchUp::Sender& send;
     TimeRange window;
     double period;
+    std::vector<bool> isCounter = {}; ///< by channel position
     bool isMoreToCome = false; ///< the latest scans of a running project are still in its buffer
     int interruptionsBefore = interruptions;
     TimeValue reached = window.first; ///< all up to here has got through
@@ -124,11 +125,11 @@ struct MeansRun {
         return project.edit.takingOver || interruptions != interruptionsBefore || project.document.closePending;
     }
 
-    static void AddScan(std::span<const ComputedValue> values, std::vector<RunningSum>& sums)
+    void AddScan(std::span<const ComputedValue> values, std::vector<RunningSum>& sums) const
     {
         for (std::size_t position = 0; position < sums.size(); ++position) {
             if (IsStatusValid(values[position].status))
-                sums[position].Add(values[position].value);
+                AddToMean(sums[position], values[position].value, isCounter[position]);
         }
     }
 
@@ -217,6 +218,8 @@ void CatchUp::SendPending(CProject& project, const std::stop_token& stop, const 
         if (project.edit.takingOver || project.document.closing)
             return;
         describe();
+        for (const Channel& channel : project.channels)
+            run.isCounter.push_back(channel.settings.type == ChannelType::Integrator);
         reader.emplace(project, ReadOptions{.range = run.window});
     });
 

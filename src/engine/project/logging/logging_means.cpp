@@ -25,6 +25,13 @@ bool HasPeriodPassed(LoggingService service, TimeValue since, TimeValue clock)
 
 } // namespace
 
+void AddToMean(RunningSum& sum, double value, bool isCounter)
+{
+    if (isCounter)
+        sum = {};
+    sum.Add(value);
+}
+
 std::optional<double> TakeMean(RunningSum& sum)
 {
     const RunningSum taken = std::exchange(sum, {});
@@ -56,10 +63,11 @@ void FeedLoggingMeans(CProject& project, TimeValue clock)
         ChannelRunState& state = channel.run;
         if (!state.current.IsValid())
             continue;
+        const bool isCounter = channel.settings.type == ChannelType::Integrator;
         if (run.cloudActive)
-            state.cloudMean.Add(state.current.value);
+            AddToMean(state.cloudMean, state.current.value, isCounter);
         if (run.sqlActive)
-            state.sqlMean.Add(state.current.value);
+            AddToMean(state.sqlMean, state.current.value, isCounter);
     }
     if (run.cloudActive && HasPeriodPassed(LoggingService::Cloud, run.lastCloudTime, clock))
         run.serviceJobs.Set(ServiceJob::CloudValuesDue);

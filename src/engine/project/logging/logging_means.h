@@ -27,6 +27,8 @@ constexpr double LoggingPeriod(LoggingService service)
     return service == LoggingService::Cloud ? SecondsPerMinute : 10;
 }
 
+/// Of a counter, the mean is the last reading.
+void AddToMean(RunningSum& sum, double value, bool isCounter);
 /// Starts the sum anew.
 std::optional<double> TakeMean(RunningSum& sum);
 
