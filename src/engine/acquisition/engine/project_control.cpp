@@ -57,8 +57,7 @@ bool PauseProject(CProject& project)
             state.Set(RunState::ScanArmed);
         state.Clear(RunState::Polling);
         state.Set(RunState::Paused);
-        const std::scoped_lock historyLock(project.history.lock);
-        SaveData(project, {.flush = true});
+        SaveRecordedScans(project);
     }
     AnnouncePauseChange(project);
     return true;
@@ -71,7 +70,7 @@ bool ContinueProject(CProject& project)
         return false;
     {
         const ProjectLock lock(project);
-        BeginMeans(project);
+        ResumeMeans(project);
         for (const LoggingService service : {LoggingService::Cloud, LoggingService::Sql})
             ResetLoggingMeans(project, service);
         const std::scoped_lock mathLock(project.math.lock);

@@ -186,6 +186,16 @@ void KeepFileOrder(CProject& project)
         project.run.serviceJobs.Set(ServiceJob::SaveAutoFileList);
 }
 
+void ResumeMeans(CProject& project)
+{
+    BeginMeans(project);
+    if (!CollectsMeans(project))
+        return;
+    if (project.recording.lastSaveTime == 0)
+        KeepFileOrder(project);
+    project.recording.lastSaveTime = GetLocalTimeSeconds();
+}
+
 void SaveMeansSoFar(CProject& project)
 {
     const auto hasMeans = [&] {

@@ -11,6 +11,8 @@ class CProject;
 
 /// The next means, also that of the export line, hold nothing from before the next record.
 void BeginMeans(CProject& project);
+/// The same after a pause. The next mean is one of a whole interval again.
+void ResumeMeans(CProject& project);
 
 /// Saves the record just built, the means so far or nothing, and begins the next automatic file when this one has its
 /// number of scans.

@@ -609,8 +609,8 @@ TEST_F(Acquisition, NoMeanHoldsValuesFromBothSidesOfAPause)
     ASSERT_TRUE(PauseProject(*project));
     engine.Run(100);
     ASSERT_TRUE(ContinueProject(*project));
-    Scan({20, 20, 20, 20, 20, 20});
-    EXPECT_THAT(ValuesOf(StopAndDecode()), Each(testing::AnyOf(800, 20)));
+    Scan({20, 20, 20, 20, 20, 60});
+    EXPECT_THAT(ValuesOf(StopAndDecode()), ElementsAre(800, 800, 20, 40)) << "each of a whole interval, or its rest";
 }
 
 TEST_F(Acquisition, NoScanWaitsForTheDiskWhenAMeasurementEnds)
