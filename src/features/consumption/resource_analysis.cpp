@@ -1,12 +1,14 @@
 #include "features/consumption/resource_analysis.h"
 
 #include "common/busy.h"
+#include "common/time/time_zone.h"
 #include "engine/project/math/counter_wrap.h"
 #include "engine/project/model/project_locks.h"
 #include "engine/project/recording/autofiles/auto_file_scan.h"
 #include "engine/project/recording/reading/consumption.h"
 #include "engine/project/recording/reading/data_file_state.h"
 #include "engine/project/recording/reading/recorded_data_reader.h"
+#include "engine/project/recording/reading/recorded_step.h"
 #include "engine/project/recording/texts.h"
 #include "features/analysis/recorded_pass.h"
 #include "features/consumption/data_points.h"
@@ -20,6 +22,13 @@ constexpr int ScansPerReport = 256;
 constexpr double ScansWorthProgress = 10000;
 /// Ranges end with their last whole second, of which all belongs to them.
 constexpr double RestOfLastSecond = 0.9999;
+
+/// As summer time begins, the clock skips an hour that never was.
+double SecondsBetween(TimeValue earlier, TimeValue later)
+{
+    const DaylightSavingPeriod summer = ComputeDaylightSavingPeriod(later);
+    return later - earlier - (earlier < summer.start && later >= summer.start + summer.bias ? summer.bias : 0);
+}
 
 /// What one channel has consumed since it was last asked.
 class BarMeter {
@@ -37,7 +46,7 @@ public:
         if (!m_isCounter || !m_value)
             return;
         if (m_last) {
-            const std::optional<double> top = FindCounterWrap(*m_last, *m_value, m_maximum);
+            const std::optional<double> top = m_wraps.Find(*m_last, *m_value, m_maximum);
             m_consumed += *m_value - *m_last + std::abs(top.value_or(0));
         }
         m_last = m_value;
@@ -47,8 +56,13 @@ public:
     bool LacksReading(const RecordedDataReader& reader) const { return m_isCounter && !ValueIn(reader); }
 
     /// A counter goes on from a reading before.
-    void Recall(std::optional<double> reading) { m_last = reading; }
+    void Recall(std::optional<double> reading)
+    {
+        m_last = reading;
+        m_wraps = CounterWraps(0);
+    }
     int Position() const { return m_position; }
+    bool IsCounter() const { return m_isCounter; }
 
     /// A rate holds until the next scan. Within a bar, the last one stands in for those that are missing.
     void Hold(double seconds)
@@ -82,6 +96,7 @@ private:
     CounterThreshold m_threshold;
     std::optional<double> m_value;
     std::optional<double> m_last;
+    CounterWraps m_wraps;
     double m_consumed = 0;
 };
 
@@ -110,7 +125,10 @@ public:
         m_bars = bars;
         m_end = end;
         MakeMeters();
-        RecallMissingReadings(reader, range.first);
+        for (BarMeter& meter : m_meters) {
+            if (meter.LacksReading(reader))
+                m_missing.push_back(&meter);
+        }
         ReadScans(reader, spans.back().end);
     }
 
@@ -127,6 +145,7 @@ private:
     {
         const SignedChannels& channels = m_analysis.channels;
         m_meters.clear();
+        m_missing.clear();
         for (std::size_t place = 0; place < channels.positions.size(); ++place) {
             if (const int position = channels.positions[place]; position >= 0 && position < m_project.channels.Count())
                 m_meters.emplace_back(m_project.channels[position], channels.Factor(place), m_analysis.ignoreCounters);
@@ -134,34 +153,42 @@ private:
     }
 
     /// What a counter has counted while it could not be read belongs to the bar in which it returns, wherever the
-    /// computation begins. One that is missing in the first scan therefore goes on from the bar before.
-    void RecallMissingReadings(const RecordedDataReader& firstScan, TimeValue start)
+    /// computation begins. One that is missing in the first scan therefore goes on from the bar before, but only once
+    /// it is back: for one that never answers, all earlier data would be read in vain.
+    void RecallMissingReadings(const RecordedDataReader& scan)
     {
-        std::vector<BarMeter*> lacking;
-        for (BarMeter& meter : m_meters) {
-            if (meter.LacksReading(firstScan))
-                lacking.push_back(&meter);
-        }
-        if (lacking.empty())
+        const auto isMissing = [&scan](const BarMeter* meter) { return meter->LacksReading(scan); };
+        const auto returned = std::ranges::partition(m_missing, isMissing);
+        if (returned.empty())
             return;
         std::vector<int> positions;
-        std::ranges::transform(lacking, std::back_inserter(positions), &BarMeter::Position);
+        std::ranges::transform(returned, std::back_inserter(positions), &BarMeter::Position);
         const CounterThreshold& ignored = m_analysis.ignoreCounters;
-        const auto readings = FindEarlierReadings(m_project, positions, start,
+        const auto readings = FindEarlierReadings(m_project, positions, {0, m_bars.front().start},
                                                   ignored.enabled ? std::optional(ignored.value) : std::nullopt);
-        for (std::size_t index = 0; index < lacking.size(); ++index)
-            lacking[index]->Recall(readings[index]);
+        for (std::size_t index = 0; index < positions.size(); ++index)
+            returned[index]->Recall(readings[index]);
+        m_missing.erase(returned.begin(), returned.end());
     }
 
     void ReadScans(RecordedDataReader& reader, std::int64_t endBlock)
     {
-        const RABar* bar = BarAt(reader.Time());
-        double step = m_project.settings.interval.seconds;
+        const ProjectSettings& settings = m_project.settings;
+        const bool weighs = HasUnequalSteps(settings) && !std::ranges::all_of(m_meters, &BarMeter::IsCounter);
+        const bool hasMeans = weighs && settings.reduction.saveMeans;
+        double step = weighs ? reader.Step() : settings.interval.seconds;
+        const RABar* bar = BarAt(reader.Time() - (hasMeans ? step / 2 : 0));
         for (std::int64_t scans = 1;; ++scans) {
             const TimeValue time = reader.Time();
+            RecallMissingReadings(reader);
             for (BarMeter& meter : m_meters)
                 meter.Read(reader);
-            if (const RABar* next = BarAt(time); next != bar)
+            const RABar* next = BarAt(time);
+            // A mean belongs to the bar that holds most of its time.
+            const bool endsBar = hasMeans && next != bar && time - step / 2 < (next ? next->start : m_end);
+            if (endsBar)
+                Hold(step);
+            if (next != bar)
                 Book(std::exchange(bar, next), time);
             if (!bar && reader.BlockNumber() >= endBlock)
                 return;
@@ -169,16 +196,22 @@ private:
             const bool goesOn = (scans % ScansPerReport != 0 || ReportProgress(time)) && reader.Next();
             // Nothing is known of the time in a gap, or when the clock was set back. Scans that only alarms bring stand
             // for themselves.
-            if (goesOn && reader.Time() >= time && !HasOnlyAlarmScans() &&
+            if (!weighs && goesOn && reader.Time() >= time && !HasOnlyAlarmScans() &&
                 !reader.BlockFlags().HasAny({BlockFlag::SectionStart, BlockFlag::PauseEnd}))
-                step = reader.Time() - time;
-            if (goesOn || scans > 1) {
-                for (BarMeter& meter : m_meters)
-                    meter.Hold(step);
-            }
+                step = SecondsBetween(time, reader.Time());
+            if (!endsBar && (weighs || goesOn || scans > 1))
+                Hold(step);
             if (!goesOn)
                 return Book(bar, std::nullopt);
+            if (weighs)
+                step = reader.Step();
         }
+    }
+
+    void Hold(double seconds)
+    {
+        for (BarMeter& meter : m_meters)
+            meter.Hold(seconds);
     }
 
     bool HasOnlyAlarmScans() const
@@ -223,6 +256,7 @@ private:
     std::span<const RABar> m_bars;
     TimeValue m_end = 0;
     std::vector<BarMeter> m_meters;
+    std::vector<BarMeter*> m_missing; ///< counters that have had no reading yet
     std::map<TimeValue, RADataPointInfo> m_points;
     std::optional<BusyWindow> m_window;
     bool m_cancelled = false;

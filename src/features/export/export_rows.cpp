@@ -2,6 +2,7 @@
 
 #include "engine/project/events/event_log.h"
 #include "engine/project/recording/autofiles/auto_file_scan.h"
+#include "engine/project/recording/reading/recorded_step.h"
 #include "engine/project/scan/time_base.h"
 #include "engine/settings/users/users.h"
 #include "features/export/texts.h"
@@ -101,7 +102,7 @@ bool ExportRows::Next()
 bool ExportRows::ReadRow()
 {
     for (Column& column : m_columns)
-        column.values = {};
+        column.sum = column.weight = 0;
 
     // Thinning begins with the first scan of the range, and drops what is left over at the end.
     const int wanted = m_thins && m_scans == 0 ? 1 : std::max(m_job.settings.scansPerRow, 1);
@@ -120,13 +121,16 @@ bool ExportRows::TakeScan()
         return false;
     ++m_scans;
     m_time = m_reader.Time();
+    const double weight =
+        !m_thins && m_job.settings.scansPerRow > 1 && HasUnequalSteps(m_project.settings) ? m_reader.Step() : 1;
     for (Column& column : m_columns) {
         const ComputedValue& value = m_reader.Value(column.number - 1);
         if (!IsStatusValid(value.status))
             continue;
         if (m_thins)
-            column.values = {};
-        column.values.Add(static_cast<float>(value.value));
+            column.sum = column.weight = 0;
+        column.sum += static_cast<float>(value.value) * weight;
+        column.weight += weight;
     }
     return true;
 }

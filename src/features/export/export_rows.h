@@ -15,12 +15,10 @@ public:
         int decimals = 0;
         bool whole = false; ///< a counter, written without decimals
         QString unit;
-        RunningSum values;
+        double sum = 0;
+        double weight = 0;
 
-        std::optional<double> Mean() const
-        {
-            return values.count > 0 ? std::optional(values.sum / values.count) : std::nullopt;
-        }
+        std::optional<double> Mean() const { return weight > 0 ? std::optional(sum / weight) : std::nullopt; }
     };
 
     ExportRows(CProject& project, const ExportJob& job);

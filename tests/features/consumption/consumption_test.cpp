@@ -3,6 +3,7 @@
 #include "common/files/files.h"
 #include "common/files/folders.h"
 #include "common/time/clock.h"
+#include "common/time/time_zone.h"
 #include "engine/project/change/project_copy.h"
 #include "engine/project/change/take_over.h"
 #include "engine/project/dataops/combining/home_project.h"
@@ -12,7 +13,9 @@
 #include "engine/project/file/sections/sections.h"
 #include "engine/project/groups/channel_removal.h"
 #include "engine/project/math/counter_wrap.h"
+#include "engine/project/recording/reading/consumption.h"
 #include "engine/settings/program/settings.h"
+#include "features/analysis/statistics/statistic_run.h"
 #include "features/consumption/consumption_report.h"
 #include "features/consumption/costs.h"
 #include "features/consumption/data_points.h"
@@ -294,13 +297,121 @@ TEST_F(Consumption, ReportsCountACounterOnceThoughItIsMissingWhereTheyMeet)
     EXPECT_THAT(days, ElementsAre(47, 25, 0, 0, 168, 10));
 }
 
-TEST_F(Consumption, ACounterRollsOverOnlyNearItsMaximum)
+TEST(CounterWraps, TellAFastCounterFromOneThatWasReset)
 {
-    EXPECT_EQ(FindCounterWrap(65000, 20, 65535), 65535);
-    EXPECT_EQ(FindCounterWrap(5200, 0, 65535), 5200) << "set to 0";
-    EXPECT_EQ(FindCounterWrap(5200, 0, 0), 5200);
-    EXPECT_FALSE(FindCounterWrap(5200, 5199, 65535));
-    EXPECT_FALSE(FindCounterWrap(65000, 64999, 65535));
+    const auto consumed = [](double maximum, const std::vector<double>& readings) {
+        CounterWraps wraps;
+        double sum = 0;
+        for (std::size_t scan = 1; scan < readings.size(); ++scan)
+            sum += readings[scan] - readings[scan - 1] +
+                   wraps.Find(readings[scan - 1], readings[scan], maximum).value_or(0);
+        return sum;
+    };
+    for (const double rise : {1., 9000., 33000., 55000.}) {
+        std::vector<double> readings;
+        for (int scan = 0; scan <= 1000; ++scan)
+            readings.push_back(std::fmod(rise * scan, 65536));
+        EXPECT_EQ(consumed(65536, readings), rise * 1000);
+    }
+    EXPECT_EQ(consumed(65536, {40000, 40010, 0, 10}), 20) << "reset";
+    EXPECT_EQ(consumed(65536, {40000, 40000, 0, 0}), 0) << "reset while it stood";
+    EXPECT_EQ(consumed(0, {40000, 40010, 0, 10}), 20) << "without a maximum";
+    EXPECT_EQ(consumed(65536, {65000, 65010, 20}), 556);
+    EXPECT_EQ(consumed(65536, {5200, 5210, 5209, 5210}), 10) << "a fall by 1";
+}
+
+/// Whether means are saved.
+class ReducedConsumption : public Consumption, public testing::WithParamInterface<bool> {};
+
+INSTANTIATE_TEST_SUITE_P(Means, ReducedConsumption, testing::Bool());
+
+/// A power of 1 to 7, and of 100 in alarms of six minutes, is measured each minute and saved every quarter of an hour.
+TEST_P(ReducedConsumption, RegularAndAlarmScansCountByTheirTime)
+{
+    const bool savesMeans = GetParam();
+    AddTestMathChannel(*project, "TR2_1D");
+    project->settings.interval.seconds = 60;
+    project->settings.reduction = {.type = ReductionType::Controlled,
+                                   .intervalSaving = true,
+                                   .interval = 15,
+                                   .intervalUnit = TimeUnit::Minutes,
+                                   .alarmSaving = true,
+                                   .saveMeans = savesMeans};
+    project->settings.measurementStarts.times = {Monday};
+    Prepare();
+    constexpr int MinutesPerDay = 1440;
+    RunningSum days[2];
+    RunningSum unsaved;
+    int lastSaved = 0;
+    int flags = 1;
+    const auto save = [&](int minute, double power) {
+        Scan(Monday + minute * 60, {{}, {0, static_cast<float>(power)}, {}}, std::exchange(flags, 0));
+        unsaved = {};
+    };
+    // Only a mean still belongs to the day that ends with it.
+    for (int minute = 0; minute < 2 * MinutesPerDay + savesMeans; ++minute) {
+        const bool alarm = minute % 120 >= 10 && minute % 120 <= 15;
+        const double power = alarm ? 100 : 1 + minute % 7;
+        days[minute > MinutesPerDay].Add(power);
+        if (alarm && unsaved.count > 0 && savesMeans)
+            save(minute - 1, unsaved.sum / unsaved.count);
+        unsaved.Add(power);
+        if (!alarm && minute - lastSaved < 15)
+            continue;
+        save(minute, savesMeans ? unsaved.sum / unsaved.count : power);
+        lastSaved = minute;
+    }
+    Flush();
+    UpdateDataFileInfo(*project);
+
+    // Single scans only stand for the time around them.
+    const double tolerance = savesMeans ? 1e-5 : 0.1;
+    const auto isNear = [tolerance](double value) { return testing::DoubleNear(value, value * tolerance); };
+    const std::vector<double> bars = Bars(AddAnalysis({{1}}));
+    ASSERT_GE(bars.size(), 2u);
+    EXPECT_THAT(bars[0], isNear(days[0].sum * 60));
+    EXPECT_THAT(bars[1], isNear(days[1].sum * 60));
+
+    MultiFramePrintJob job;
+    ASSERT_TRUE(RunProjectStatistic(*project, job));
+    EXPECT_THAT(job.results[1].mean, isNear((days[0].sum + days[1].sum) / (2 * MinutesPerDay + 1)));
+
+    clock.Set(Monday + 2 * SecondsPerDay - 30);
+    ResetMathStates(*project);
+    EXPECT_THAT(project->math.running.totalizers.at(0).sum, isNear(days[1].sum));
+}
+
+TEST_F(Consumption, ATotalizerGoesOnAfterAnOutageOverMidnight)
+{
+    AddTestMathChannel(*project, "TR3_1D");
+    project->settings.autoFile.mode = AutoFileMode::Standard;
+    project->settings.autoFile.standardPeriod = AutoFilePeriod::Daily;
+    RecordMeters(0, 40);
+    const auto sumAtStart = [this] {
+        ResetMathStates(*project);
+        return project->math.running.totalizers.at(0).sum;
+    };
+    for (int scan = 40; scan < 60; ++scan)
+        Scan(Monday + scan * 1800, {{}, {}, ScanChannelInfo::WithStatus(ValueStatus::Error)});
+    RecordMeters(60, 10);
+    EXPECT_EQ(sumAtStart(), 69 - 39);
+}
+
+TEST_F(Consumption, ARateCountsNoHourThatTheClockSkips)
+{
+    UseTimeZone("Europe/Berlin");
+    Prepare();
+    const TimeValue day = At(2025, 3, 30);
+    for (int scan = 0; scan <= ScansPerDay; ++scan) {
+        if (scan != 4 && scan != 5)
+            Scan(day + scan * 1800, {{0, 0}, {0, 2}, {0, 0}});
+    }
+    Flush();
+    UpdateDataFileInfo(*project);
+    const ResourceAnalysisInfo& analysis = AddAnalysis({{1}});
+    const auto keys = ResourceAnalysis(*project, analysis, ComputeRAPeriod(analysis, day).range);
+    EXPECT_EQ(GetDataPointTotal(analysis, keys.value().front()), 2 * 23 * 3600);
+    InitTimeZone();
 }
 
 TEST_F(Consumption, AReportHasRoomForItsLongestNumber)
@@ -344,6 +455,17 @@ TEST_F(Consumption, ReportsThatWereDueWhileTheComputerWasOffComeAtTheNextStart)
     EXPECT_THAT(endsAt(At(2025, 3, 1, 9)), ElementsAre(At(2025, 2, 28, 6), At(2025, 2, 28, 7), At(2025, 3, 1, 6)));
     EXPECT_THAT(endsAt(At(2025, 3, 1, 9, 1)), IsEmpty());
     EXPECT_THAT(endsAt(At(2025, 3, 2, 6)), ElementsAre(At(2025, 3, 2, 6)));
+
+    // Each one begins where the one before ended, also after a short month.
+    schedule.entries[0].enabled = false;
+    const std::vector<DueReport> march = service.TakeDueReports(*project, At(2025, 3, 31, 7));
+    ASSERT_EQ(march.size(), 1u);
+    EXPECT_EQ(march[0].lastReportTime, At(2025, 2, 28, 7));
+    schedule.Reset(At(2025, 2, 1));
+    schedule.watchedSince = 0;
+    const std::vector<DueReport> february = service.TakeDueReports(*project, At(2025, 3, 1));
+    ASSERT_EQ(february.size(), 1u);
+    EXPECT_EQ(february[0].lastReportTime, At(2025, 1, 31, 7));
 }
 
 TEST_F(Consumption, TheCostFileIsExactAndChecked)

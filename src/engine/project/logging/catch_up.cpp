@@ -91,7 +91,7 @@ struct MeansRun {
     TimeRange window;
     double period;
     std::vector<bool> isCounter = {}; ///< by channel position
-    bool isMoreToCome = false; ///< the latest scans of a running project are still in its buffer
+    bool isMoreToCome = false;        ///< the latest scans of a running project are still in its buffer
     int interruptionsBefore = interruptions;
     TimeValue reached = window.first; ///< all up to here has got through
 

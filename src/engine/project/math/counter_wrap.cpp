@@ -2,12 +2,23 @@
 
 #include "common/numbers/numeric.h"
 
+#include <algorithm>
 #include <cmath>
 
-std::optional<double> FindCounterWrap(double lastReading, double reading, double maximum)
+std::optional<double> CounterWraps::Find(double lastReading, double reading, double maximum)
 {
     constexpr double FallThatCounts = 0.1;
-    const bool nearMaximum = lastReading <= maximum && lastReading >= maximum * (1 - FallThatCounts);
-    const double top = maximum != 0 && nearMaximum ? maximum : lastReading;
-    return lastReading > reading + Tolerance + std::abs(top) * FallThatCounts ? std::optional(top) : std::nullopt;
+    constexpr double CredibleHaste = 10;
+    const double top = maximum != 0 ? maximum : lastReading;
+    if (!(lastReading > reading + Tolerance + std::abs(top) * FallThatCounts)) {
+        m_largestRise = std::max(m_largestRise.value_or(0), reading - lastReading);
+        return std::nullopt;
+    }
+    const double rise = top - lastReading + reading;
+    const bool isNearTop = lastReading >= top * (1 - FallThatCounts);
+    const bool isTooFast = m_largestRise && rise > *m_largestRise * CredibleHaste;
+    if (lastReading > top || (isTooFast && !isNearTop))
+        return lastReading;
+    m_largestRise = std::max(m_largestRise.value_or(0), rise);
+    return top;
 }

@@ -380,6 +380,9 @@ UpnValue StepTotalizer(TotalizerInfo& totalizer, const CProject& project, Formul
     const DataReduction& reduction = project.settings.reduction;
     const bool weighted =
         recordedStep > 0 && reduction.type == ReductionType::Controlled && reduction.intervalSaving && !mayBeDifference;
+    // A mean belongs to the period that holds most of its time.
+    if (weighted && reduction.saveMeans && !channel.IntegratorMaximum())
+        time -= recordedStep / 2;
     return totalizer.Step(FromSlot(value), channel.IntegratorMaximum(), time,
                           weighted ? recordedStep / project.settings.interval.seconds : 1);
 }

@@ -216,11 +216,19 @@ double NextIntegral(PIDInfo& state, const ControllerCall& call, double error, do
     return call.resetTime != 0 ? next : 0;
 }
 
-void CountReading(TotalizerInfo& totalizer, double reading, double maximum)
+/// A clock that is corrected by seconds comes to the new period again.
+bool BeginsPeriod(const TotalizerInfo& totalizer, TimeValue start, TimeValue time)
+{
+    const auto isBefore = [time](TimeValue begin) { return begin - time > SecondsPerMinute; };
+    return start > totalizer.periodStart ||
+           (isBefore(totalizer.periodStart) && isBefore(TotalizerPeriodStart(totalizer, totalizer.periodStart)));
+}
+
+void CountReading(TotalizerInfo& totalizer, double reading, double maximum, CounterWraps wraps)
 {
     if (!TotalizerInfo::IsValue(totalizer.lastValue))
         totalizer.lastValue = reading;
-    if (const std::optional<double> top = FindCounterWrap(totalizer.lastValue, reading, maximum)) {
+    if (const std::optional<double> top = wraps.Find(totalizer.lastValue, reading, maximum)) {
         totalizer.sum += *top - totalizer.lastValue;
         totalizer.lastValue = 0;
     }
@@ -394,19 +402,23 @@ UpnValue PIDInfo::Step(FunctionArguments arguments, const ScanMoment& scan)
 UpnValue TotalizerInfo::Step(UpnValue value, std::optional<double> counterMaximum, TimeValue time, double scans)
 {
     if (time != lastStepTime) {
-        lastStepTime = time;
-        // A clock that is corrected by seconds comes to the new period again.
-        if (const TimeValue start = TotalizerPeriodStart(*this, time);
-            start > periodStart || periodStart - time > SecondsPerMinute) {
+        const TimeValue lastTime = std::exchange(lastStepTime, time);
+        const double counted = lastTime - periodStart;
+        const bool hasPace = counted > 0 && time > lastTime;
+        const CounterWraps wraps = hasPace ? CounterWraps(sum * (time - lastTime) / counted) : CounterWraps();
+        if (const TimeValue start = TotalizerPeriodStart(*this, time); BeginsPeriod(*this, start, time)) {
             periodStart = start;
             sum = 0;
         }
+        // What was counted tells the counter's pace only from the first scan on.
+        if (lastTime == 0)
+            periodStart = std::max(periodStart, time);
         if (value.IsValid() && !IsValue(sum)) {
             sum = 0;
             lastValue = value.value;
         }
         if (value.IsValid() && counterMaximum)
-            CountReading(*this, value.value, *counterMaximum);
+            CountReading(*this, value.value, *counterMaximum, wraps);
         else if (value.IsValid())
             sum += value.value * scans;
     }

@@ -14,6 +14,7 @@
 #include "engine/project/recording/format/data_file_index.h"
 #include "engine/project/recording/reading/clock_set_back.h"
 #include "engine/project/recording/reading/data_file_state.h"
+#include "engine/project/recording/reading/recorded_step.h"
 #include "engine/project/runtime/start_checks.h"
 #include "features/analysis/recorded_pass.h"
 #include "features/analysis/statistics/texts.h"
@@ -48,13 +49,14 @@ struct WantedStatistics {
 
 class ChannelAccumulator {
 public:
-    void Add(double value, TimeValue time, const WantedStatistics& wanted)
+    void Add(double value, TimeValue time, double weight, const WantedStatistics& wanted)
     {
         if (m_result.count++ == 0)
             m_origin = value;
         const double offset = value - m_origin;
-        m_sum += offset;
-        m_sumOfSquares += offset * offset;
+        m_weight += weight;
+        m_sum += offset * weight;
+        m_sumOfSquares += offset * offset * weight;
         if (wanted.minimum && value < m_result.minimum) {
             m_result.minimum = value;
             m_result.minimumTime = time;
@@ -64,7 +66,7 @@ public:
             m_result.maximumTime = time;
         }
         if (wanted.mkt)
-            m_rateSum += std::exp(-ActivationTemperature / (value + CelsiusToKelvin));
+            m_rateSum += weight * std::exp(-ActivationTemperature / (value + CelsiusToKelvin));
     }
 
     ChannelStatistic Result(const WantedStatistics& wanted) const
@@ -74,12 +76,12 @@ public:
             return result;
         const auto count = static_cast<double>(result.count);
         if (wanted.mean)
-            result.mean = m_origin + m_sum / count;
+            result.mean = m_origin + m_sum / m_weight;
         if (wanted.deviation)
-            result.standardDeviation =
-                std::sqrt(std::abs(m_sumOfSquares - m_sum * m_sum / count) / std::max(count - 1, 1.0));
+            result.standardDeviation = std::sqrt(std::abs(m_sumOfSquares - m_sum * m_sum / m_weight) * count /
+                                                 m_weight / std::max(count - 1, 1.0));
         if (wanted.mkt)
-            result.meanKineticTemperature = TemperatureOfRate(m_rateSum / count);
+            result.meanKineticTemperature = TemperatureOfRate(m_rateSum / m_weight);
         return result;
     }
 
@@ -93,6 +95,7 @@ private:
     ChannelStatistic m_result;
     /// The sums count from the first value: else the small spread of a large reading would be lost in their rounding.
     double m_origin = 0;
+    double m_weight = 0;
     double m_sum = 0;
     double m_sumOfSquares = 0;
     double m_rateSum = 0;
@@ -113,6 +116,7 @@ bool Accumulate(CProject& project, RecordedDataReader& reader, MultiFramePrintJo
     const double tolerance = job.exactEnd ? 0 : std::min(project.settings.interval.seconds / 2, LargestEndTolerance);
     const TimeRange range{job.range.first - RoundingMargin, job.range.last + RoundingMargin + tolerance};
     const WantedStatistics wanted(job);
+    const bool weighs = HasUnequalSteps(project.settings);
     std::vector<ChannelAccumulator> channels(job.results.size());
 
     WriteTrace("RSD 5");
@@ -123,10 +127,11 @@ bool Accumulate(CProject& project, RecordedDataReader& reader, MultiFramePrintJo
         if (job.scanCount++ == 0)
             job.scanned.first = time;
         job.scanned.last = time;
+        const double weight = weighs ? reader.Step() : 1;
         const std::span<const ComputedValue> values = reader.Values();
         for (std::size_t position = 0; position < channels.size(); ++position) {
             if (IsStatusValid(values[position].status))
-                channels[position].Add(values[position].value, time, wanted);
+                channels[position].Add(values[position].value, time, weight, wanted);
         }
     }
     std::ranges::transform(channels, job.results.begin(),

@@ -255,6 +255,20 @@ TEST_F(Formulas, Totalizers)
     EXPECT_EQ(start(10, 'Y'), MakeTimeValue({.day = 1, .month = 1, .year = 2020}));
 }
 
+TEST(Totalizer, AFastCounterIsCountedWholeAndOneThatIsResetOnlyOnce)
+{
+    const auto total = [](const auto& reading) {
+        TotalizerInfo day;
+        day.Reset(Noon);
+        for (int scan = 0; scan < 1000; ++scan)
+            day.Step(ValidValue(reading(scan)), 1000, Noon + scan * 10);
+        return day.sum;
+    };
+    for (const double rise : {1, 80, 300, 850})
+        EXPECT_EQ(total([rise](int scan) { return std::fmod(170 + rise * scan, 1000); }), rise * 999);
+    EXPECT_EQ(total([](int scan) { return scan < 500 ? scan : scan - 500; }), 998);
+}
+
 TEST(Totalizer, AClockThatIsCorrectedAtMidnightClearsNoFinishedSum)
 {
     const TimeValue midnight = MakeTimeValue({.day = 2, .month = 5, .year = 2024});

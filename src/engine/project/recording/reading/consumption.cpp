@@ -34,6 +34,7 @@ public:
     {
         m_startReading = m_lastReading = reading;
         m_isBegun = true;
+        m_wraps = CounterWraps(0);
     }
 
     double Running() const { return m_running; }
@@ -68,7 +69,7 @@ private:
     {
         if (!std::exchange(m_isBegun, true))
             m_startReading = m_lastReading = reading;
-        if (const auto top = FindCounterWrap(m_lastReading, reading, m_channel->settings.integratorMaximum)) {
+        if (const auto top = m_wraps.Find(m_lastReading, reading, m_channel->settings.integratorMaximum)) {
             m_total += *top - std::exchange(m_startReading, 0);
             m_running = m_total;
         } else {
@@ -91,6 +92,7 @@ private:
     double m_running = 0;
     double m_startReading = 0;
     double m_lastReading = 0;
+    CounterWraps m_wraps;
 };
 
 ComputedValue ValueFor(const Meter& meter, const RecordedDataReader& reader, const ConsumptionReport* report)
@@ -117,7 +119,7 @@ void RecallMissingReadings(CProject& project, std::vector<Meter>& meters, const 
     }
     if (lacking.empty())
         return;
-    const auto readings = FindEarlierReadings(project, positions, start, report.ignoreCountersUpTo);
+    const auto readings = FindEarlierReadings(project, positions, {0, start}, report.ignoreCountersUpTo);
     for (std::size_t index = 0; index < lacking.size(); ++index) {
         if (readings[index])
             lacking[index]->Recall(*readings[index]);
@@ -166,6 +168,25 @@ std::optional<TimeValue> FeedMeters(std::vector<Meter>& meters, RecordedDataRead
     return nextTime;
 }
 
+/// A counter goes on from its last reading before the period, which an outage may have parted from it.
+void RecallReadings(CProject& project, std::span<TotalizerInfo> totalizers, TimeValue periodStart)
+{
+    constexpr double LongestOutage = 31 * SecondsPerDay;
+    std::vector<TotalizerInfo*> counters;
+    std::vector<int> positions;
+    for (TotalizerInfo& totalizer : totalizers) {
+        if (project.channels[totalizer.channelNumber - 1].settings.type == ChannelType::Integrator) {
+            counters.push_back(&totalizer);
+            positions.push_back(totalizer.channelNumber - 1);
+        }
+    }
+    if (counters.empty())
+        return;
+    const auto readings = FindEarlierReadings(project, positions, {periodStart - LongestOutage, periodStart});
+    for (std::size_t index = 0; index < counters.size(); ++index)
+        counters[index]->lastValue = readings[index].value_or(TotalizerInfo::NoValue);
+}
+
 /// As the measurement does, so that they go on from where it left them. Cancelling leaves them as they were, and gives
 /// false.
 bool AddRecordedScans(CProject& project, std::vector<TotalizerInfo>& totalizers, TimeValue now)
@@ -174,14 +195,16 @@ bool AddRecordedScans(CProject& project, std::vector<TotalizerInfo>& totalizers,
     ReadOptions read{.range = TimeRange{from, TimeValueLimit}};
     for (const TotalizerInfo& totalizer : totalizers)
         read.channels.push_back(totalizer.channelNumber - 1);
+    std::vector<TotalizerInfo> summed = totalizers;
+    RecallReadings(project, summed, from);
     RecordedDataReader reader(project, read);
-    if (!reader.HasData())
+    if (!reader.HasData()) {
+        totalizers = std::move(summed);
         return true;
+    }
 
     BusyWindow busy(text::ScanningData, now - from);
-    std::vector<TotalizerInfo> summed = totalizers;
-    // A counter goes on from the reading before its period.
-    for (reader.SeekBlock(reader.FindTime(from) - 1); reader.Next();) {
+    for (reader.SeekTime(from); reader.Next();) {
         if (!busy.Update(reader.Time() - from))
             return false;
         const double step = project.settings.reduction.intervalSaving ? reader.Step() : 0;
@@ -194,7 +217,8 @@ bool AddRecordedScans(CProject& project, std::vector<TotalizerInfo>& totalizers,
     for (TotalizerInfo& totalizer : summed) {
         // As at a scan, the clock may come to the new period again.
         if (const TimeValue start = TotalizerPeriodStart(totalizer, now);
-            start > totalizer.periodStart || totalizer.periodStart - now > SecondsPerMinute) {
+            start > totalizer.periodStart ||
+            TotalizerPeriodStart(totalizer, totalizer.periodStart) - now > SecondsPerMinute) {
             totalizer.periodStart = start;
             totalizer.sum = 0;
         }
@@ -206,14 +230,15 @@ bool AddRecordedScans(CProject& project, std::vector<TotalizerInfo>& totalizers,
 } // namespace
 
 std::vector<std::optional<double>> FindEarlierReadings(CProject& project, std::span<const int> positions,
-                                                       TimeValue before, std::optional<double> ignoreUpTo)
+                                                       TimeRange range, std::optional<double> ignoreUpTo)
 {
     std::vector<std::optional<double>> readings(positions.size());
-    const TimeValue oldest = RecordedDataReader(project).Range().first;
+    const TimeValue before = range.last;
+    const TimeValue oldest = std::max(RecordedDataReader(project).Range().first, range.first);
     // Most are found at once, and the others cost no more than twice what they lie back.
     TimeValue from = before;
     const auto isMissing = [](const std::optional<double>& reading) { return !reading; };
-    for (double length = SecondsPerDay; from > oldest && std::ranges::any_of(readings, isMissing); length *= 2) {
+    for (double length = SecondsPerHour; from > oldest && std::ranges::any_of(readings, isMissing); length *= 2) {
         const TimeRange window{before - length, std::exchange(from, before - length)};
         RecordedDataReader reader(project, {.range = window, .channels = {positions.begin(), positions.end()}});
         std::vector<std::optional<double>> found(positions.size());

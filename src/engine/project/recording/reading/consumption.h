@@ -1,6 +1,6 @@
 #pragma once
 
-#include "common/time/time_value.h"
+#include "common/time/calendar.h"
 
 #include <functional>
 #include <optional>
@@ -47,9 +47,10 @@ struct ConsumptionOptions {
     std::span<ConsumptionReset> resets = {}; ///< none, or one for each channel
 };
 
-/// The latest valid reading of each channel before a time, however old that is. Those up to `ignoreUpTo` do not count.
+/// The latest valid reading of each channel in a range. Those up to `ignoreUpTo` do not count. For a channel that has
+/// none, it reads the whole range.
 std::vector<std::optional<double>> FindEarlierReadings(CProject& project, std::span<const int> positions,
-                                                       TimeValue before, std::optional<double> ignoreUpTo);
+                                                       TimeRange range, std::optional<double> ignoreUpTo = {});
 
 /// For each of the channels, by 1-based number, the rise of a counter or the sum of any other channel. False when
 /// there is no data or the user cancelled; every total is then `NoConsumption`.

@@ -7,6 +7,7 @@
 #include "engine/project/dataops/autofiles/auto_file_list.h"
 #include "engine/project/file/file_names.h"
 #include "engine/project/math/math_preparation.h"
+#include "engine/project/math/prepared_formulas.h"
 #include "engine/project/model/project_locks.h"
 #include "engine/project/model/state/auto_file_state.h"
 #include "engine/project/recording/autofiles/auto_file_scan.h"
@@ -130,6 +131,17 @@ void KeepFilesOfRange(const CProject& project, std::vector<RecordedFile>& files,
             kept.push_back(std::move(file));
     }
     files = std::move(kept);
+}
+
+bool UsesAlarmStates(const MathStateSet& math)
+{
+    const auto asks = [](const PreparedFormula& formula) {
+        return std::ranges::count(formula.operands, OperandKind::AlarmState, &FormulaOperand::kind) > 0;
+    };
+    return math.formulas && (std::ranges::any_of(math.formulas->channels, asks) ||
+                             std::ranges::any_of(math.formulas->functions, [&asks](const auto& function) {
+                                 return function && asks(function->formula);
+                             }));
 }
 
 } // namespace
@@ -365,9 +377,17 @@ void RecordedDataReader::NoteSectionStart()
     m_startsSection = m_newFile || start || m_flags.Has(BlockFlag::SectionStart);
     if (!m_startsSection)
         return;
+    // What was in alarm in the scan before still is when only the file has changed.
+    std::vector<int> alarmLevels;
+    if (m_newFile && !start && !m_flags.Has(BlockFlag::SectionStart)) {
+        std::ranges::transform(m_decoder.Channels(), std::back_inserter(alarmLevels),
+                               [](const RecordedChannel& channel) { return channel.recorded.decoded.AlarmLevel(); });
+    }
     m_section = {BlockNumber(), m_newFile ? FindMeasurementStart(m_project, m_time) : start.value_or(m_time)};
     m_newFile = false;
     m_decoder.RestartMath(m_section.start, false);
+    for (std::size_t position = 0; position < alarmLevels.size(); ++position)
+        m_decoder.Channels()[position].recorded.decoded.SetAlarmLevel(alarmLevels[position]);
 }
 
 TimeValue RecordedDataReader::SectionStart()
@@ -386,15 +406,27 @@ double RecordedDataReader::Step()
             inFile ? Probe(CurrentFile()).ValidBlock(number - CurrentFile().Origin()) : BlockBytes();
         return block.empty() ? std::nullopt : std::optional(DecodeBlockTime(Format().indexType, block));
     };
+    const ProjectSettings& settings = m_project.settings;
+    const auto firstDistance = [&]() -> std::optional<double> {
+        if (settings.reduction.type != ReductionType::Controlled)
+            return std::nullopt;
+        if (m_flags.Has(BlockFlag::SectionStart) || m_section.start < m_time)
+            return m_time - m_section.start + settings.interval.seconds;
+        // An automatic file goes on with the measurement.
+        const auto earlier = BlockNumber() > 0 ? TimeOfBlock(BlockNumber() - 1) : std::nullopt;
+        return earlier && *earlier < m_time ? std::optional(m_time - *earlier) : std::nullopt;
+    };
     const auto distance = [&](int offset) -> std::optional<double> {
+        if (offset == 0 && m_startsSection)
+            return firstDistance();
         const auto earlier = stampOf(BlockNumber() + offset - 1);
         const auto later = offset == 0 ? BlockTime{m_time, m_flags} : stampOf(BlockNumber() + offset);
-        if (!earlier || !later || later->time <= earlier->time || (offset == 0 && m_startsSection) ||
+        if (!earlier || !later || later->time <= earlier->time ||
             later->flags.HasAny({BlockFlag::SectionStart, BlockFlag::PauseEnd}))
             return std::nullopt;
         return later->time - earlier->time;
     };
-    return FindRecordedStep(m_project.settings, m_flags.Has(BlockFlag::SectionStart), std::cref(distance));
+    return FindRecordedStep(settings, std::cref(distance));
 }
 
 /// Running means and timers have gone on in the measurement.
@@ -507,6 +539,12 @@ void RecordedDataReader::RestartMathAt(std::int64_t number)
     m_section = SectionOf(number);
     m_evaluatedBlock = -2;
     m_decoder.RestartMath(m_section.start, true);
+    if (number > 0 && number == m_files[FileOfBlock(number)].firstBlock && UsesAlarmStates(m_decoder.Math())) {
+        MoveTo(number - 1);
+        m_decoder.Decode(Format(), m_blocks.ValidBlock(number - 1 - CurrentFile().Origin()));
+        for (RecordedChannel& channel : m_decoder.Channels())
+            channel.recorded.decoded = m_decoder.Stored()[channel.number - 1].AsSlot();
+    }
     MoveTo(number);
 }
 
