@@ -154,9 +154,9 @@ std::unique_ptr<SqlLogger::DueRows> SqlLogger::TakeDueRows(CProject& project, Sq
     const bool checksTables = project.run.serviceJobs.Take(ServiceJob::StartSqlLogging);
     std::vector<SQLAlarmInfo> alarms = TakeSqlAlarmRecords(project);
     std::vector<int> ids = alarms.empty() ? std::vector<int>() : ChannelIds(project);
-    const bool withDescriptions = checksTables || !alarms.empty();
+    SqlTables tables(project, connection, checksTables, alarms);
     return std::make_unique<DueRows>(checksTables, TakeDueMeans(project, LoggingService::Sql), std::move(alarms),
-                                     std::move(ids), SqlTables(project, connection, withDescriptions));
+                                     std::move(ids), std::move(tables));
 }
 
 bool SqlLogger::DueRows::Write(bool afterOutage)

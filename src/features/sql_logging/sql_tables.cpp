@@ -79,12 +79,16 @@ QString GetTableName(const CProject& project)
     return name.replace(u' ', u'_').replace(u'-', u'_').toLower();
 }
 
-SqlTables::SqlTables(const CProject& project, SqlConnection& connection, bool withDescriptions)
+SqlTables::SqlTables(const CProject& project, SqlConnection& connection, bool withDescriptions,
+                     std::span<const SQLAlarmInfo> alarms)
     : m_connection(connection), m_baseName(GetTableName(project)), m_projectName(GetFileBaseName(PathAtHome(project))),
       m_withMilliseconds(project.settings.interval.seconds < 1)
 {
+    QSet<int> alarmed;
+    for (const SQLAlarmInfo& alarm : alarms)
+        alarmed.insert(alarm.channelNumber);
     for (const Channel& channel : project.channels)
-        m_channels.push_back(Describe(project, channel, withDescriptions));
+        m_channels.push_back(Describe(project, channel, withDescriptions || alarmed.contains(channel.number)));
     if (withDescriptions)
         m_blankChannel.details = DetailFields(project, Channel());
 }

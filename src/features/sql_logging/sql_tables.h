@@ -26,8 +26,9 @@ QString GetTableName(const CProject& project);
 /// made on the GUI thread and then used on any. A statement that the database rejects is reported and passed over.
 class SqlTables {
 public:
-    /// The descriptions are needed for all but `WriteScanRow`, and cost time.
-    SqlTables(const CProject& project, SqlConnection& connection, bool withDescriptions);
+    /// Descriptions cost time. The tables need those of all channels, alarm rows only those of their own channels.
+    SqlTables(const CProject& project, SqlConnection& connection, bool withDescriptions,
+              std::span<const SQLAlarmInfo> alarms = {});
 
     /// Creates or extends the tables of scans and channels, and writes a row for each logged channel.
     void UpdateTables();
