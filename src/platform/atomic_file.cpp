@@ -101,12 +101,15 @@ NewFile CreateBeside(const QString& path, FileAccess access)
     }
     created.temporary = temporary;
     created.file.Reset(descriptor);
-    if (!exists)
+    struct stat now;
+    if (!exists || fstat(descriptor, &now) != 0)
         return created;
+    // Mostly nothing differs, and a slow drive need not be asked.
+    const bool hasOwner = now.st_uid == old.st_uid && now.st_gid == old.st_gid;
     // Only root may give a file away; anybody else keeps at least its group.
-    if (fchown(descriptor, old.st_uid, old.st_gid) != 0)
+    if (!hasOwner && fchown(descriptor, old.st_uid, old.st_gid) != 0)
         std::ignore = fchown(descriptor, static_cast<uid_t>(-1), old.st_gid);
-    if (!ownerOnly)
+    if (!ownerOnly && (!hasOwner || ((now.st_mode ^ old.st_mode) & ACCESSPERMS) != 0))
         fchmod(descriptor, old.st_mode & ACCESSPERMS);
     return created;
 }

@@ -69,6 +69,13 @@ private:
     bool IsGivenUp(const std::shared_ptr<Call>& call);
     void Ask();
     void LookForSign(Call& call);
+    void NoteSign(const Call& call);
+    Clock::duration SilenceOf(const Call& call) const { return Clock::now() - std::max(m_lastSign, call.start); }
+    /// One that takes seconds for each answer may first have to give others that nobody waits for.
+    Clock::duration LongestSilence() const
+    {
+        return std::clamp<Clock::duration>(m_usualSilence * 4, m_longestSilence, m_longestSilence * 2);
+    }
 
     void Run(Call& call, const std::function<void()>& work);
 
@@ -80,7 +87,8 @@ private:
 
     std::mutex m_lock;
     std::condition_variable m_answered;
-    Clock::time_point m_lastSign; ///< of life
+    Clock::time_point m_lastSign;      ///< of life
+    Clock::duration m_usualSilence{0}; ///< between two of them lately
     std::atomic<int> m_leftBehind = 0;
     std::vector<std::shared_ptr<Call>> m_callsLeftBehind;
     std::shared_ptr<Call> m_question;
@@ -377,14 +385,14 @@ void Drive::Run(Call& call, const std::function<void()>& work)
     m_leftBehind -= call.isLeftBehind;
     std::erase_if(m_callsLeftBehind, [&](const auto& other) { return other.get() == &call; });
     call.isDone = true;
-    m_lastSign = Clock::now();
+    NoteSign(call);
     m_answered.notify_all();
     calledDrive = nullptr;
 }
 
 bool Drive::IsGivenUp(const std::shared_ptr<Call>& call)
 {
-    if (call->isDone || Clock::now() - std::max(m_lastSign, call->start) < m_longestSilence)
+    if (call->isDone || SilenceOf(*call) < LongestSilence())
         return false;
     if (!std::exchange(call->isLeftBehind, true)) {
         ++m_leftBehind;
@@ -404,17 +412,24 @@ void Drive::Ask()
     });
 }
 
+void Drive::NoteSign(const Call& call)
+{
+    if (!call.isLeftBehind)
+        m_usualSilence = std::max<Clock::duration>(SilenceOf(call), m_usualSilence * 9 / 10);
+    m_lastSign = Clock::now();
+}
+
 void Drive::LookForSign(Call& call)
 {
-    const auto silence = Clock::now() - std::max(m_lastSign, call.start);
+    const auto silence = SilenceOf(call);
     if (silence < m_longestSilence / 10)
         return;
     // A program may answer one after the other, so that a question delays the call, and is late itself. But a thread
     // that waits for it goes to sleep once for each answer.
     const long sleeps = m_isServedByProgram && call.thread != 0 ? CountSleeps(call.thread) : 0;
     if (std::exchange(call.sleeps, sleeps) != sleeps)
-        m_lastSign = Clock::now();
-    else if (!m_isServedByProgram || silence > m_longestSilence * 7 / 10)
+        NoteSign(call);
+    else if (!m_isServedByProgram || silence > LongestSilence() * 7 / 10)
         Ask();
 }
 

@@ -73,18 +73,19 @@ bool TakeShareLock(int descriptor, ino_t inode, bool writes, Share share)
 
 bool PrepareOpened(int descriptor, OpenMode mode, Share share)
 {
-    struct stat status;
-    if (fstat(descriptor, &status) != 0)
+    // What the system has learnt by opening it will do. A slow drive need not be asked once more.
+    struct statx status;
+    if (statx(descriptor, "", AT_EMPTY_PATH | AT_STATX_DONT_SYNC, STATX_TYPE | STATX_MODE | STATX_INO, &status) != 0)
         return FailWith(errno);
-    if (S_ISDIR(status.st_mode))
+    if (S_ISDIR(status.stx_mode))
         return FailWith(EISDIR);
-    if (!S_ISREG(status.st_mode))
+    if (!S_ISREG(status.stx_mode))
         return true;
     const bool writes = mode != OpenMode::Read;
     // The system would let root write to a read-only file.
-    if (writes && !(status.st_mode & (S_IWUSR | S_IWGRP | S_IWOTH)))
+    if (writes && !(status.stx_mode & (S_IWUSR | S_IWGRP | S_IWOTH)))
         return FailWith(EACCES);
-    if (!TakeShareLock(descriptor, status.st_ino, writes, share))
+    if (!TakeShareLock(descriptor, status.stx_ino, writes, share))
         return false;
     const bool empties = mode == OpenMode::Write || mode == OpenMode::WriteRead;
     return !empties || ftruncate(descriptor, 0) == 0 || FailWith(errno);
@@ -123,7 +124,7 @@ OwnedDescriptor Open(const QString& path, OpenMode mode, Share share)
     const bool mayExist = mode != OpenMode::CreateNew && !path.isEmpty() && !path.contains(QChar::Null);
     OwnedDescriptor file = mayExist ? openAs(QFile::encodeName(PathAsWritten(path)), O_CREAT) : OwnedDescriptor();
     const bool isMissing = !mayExist || (file.Get() < 0 && errno == ENOENT);
-    const QByteArray name = isMissing ? NativeName(path) : QByteArray();
+    const QByteArray name = !mayExist ? NativeName(path) : isMissing ? NameInOtherCase(path) : QByteArray();
     if (isMissing)
         file.Reset(openAs(name).Take());
     if (file.Get() < 0) {

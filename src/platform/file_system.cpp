@@ -44,12 +44,9 @@ qsizetype NameStart(const QString& path)
     return std::max(path.lastIndexOf('/'), path.lastIndexOf('\\')) + 1;
 }
 
-std::optional<FileStatus> StatusOf(const QByteArray& name)
+FileStatus ToFileStatus(const QByteArray& name, const struct stat& status)
 {
-    struct stat status;
-    if (!Succeeded(stat(name.constData(), &status)))
-        return std::nullopt;
-    return FileStatus{
+    return {
         .name = QFile::decodeName(name.mid(name.lastIndexOf('/') + 1)),
         .isFolder = S_ISDIR(status.st_mode),
         .isReadOnly = !(status.st_mode & WriteBits),
@@ -57,6 +54,33 @@ std::optional<FileStatus> StatusOf(const QByteArray& name)
         .modifiedUtcMilliseconds =
             status.st_mtim.tv_sec * MillisecondsPerSecond + status.st_mtim.tv_nsec / NanosecondsPerMillisecond,
     };
+}
+
+std::optional<FileStatus> StatusOf(const QByteArray& name)
+{
+    struct stat status;
+    return Succeeded(stat(name.constData(), &status)) ? std::optional(ToFileStatus(name, status)) : std::nullopt;
+}
+
+struct FoundFile {
+    QByteArray name;
+    std::optional<FileStatus> status;
+};
+
+/// Mostly the file is there as written, and a slow drive need not be asked twice.
+FoundFile FindFile(const QString& path)
+{
+    if (path.isEmpty() || path.contains(QChar::Null)) {
+        FailWith(ENOENT);
+        return {};
+    }
+    QByteArray name = QFile::encodeName(PathAsWritten(path));
+    struct stat status;
+    if (stat(name.constData(), &status) == 0)
+        return {name, ToFileStatus(name, status)};
+    if (errno == ENOENT)
+        name = NameInOtherCase(path);
+    return {name, StatusOf(name)};
 }
 
 /// Makes the call for the path's drive. It must own what it uses.
@@ -139,7 +163,7 @@ QByteArray RealName(const QString& path)
 
 std::optional<FileStatus> GetFileStatus(const QString& path)
 {
-    return CallDriveOf(path, [path] { return StatusOf(NativeName(path)); });
+    return CallDriveOf(path, [path] { return FindFile(path).status; });
 }
 
 std::optional<FileStatus> FindFirstFile(const QString& pattern)
@@ -188,8 +212,7 @@ std::optional<std::vector<FileStatus>> ListFolder(const QString& folder, const Q
 bool DeleteFile(const QString& path)
 {
     return CallDriveOf(path, [path] {
-        const QByteArray name = NativeName(path);
-        const auto status = StatusOf(name);
+        const auto [name, status] = FindFile(path);
         if (status && status->isReadOnly)
             return FailWith(EACCES);
         return !(status && IsHeld(path, *status)) && Succeeded(unlink(name.constData()));
@@ -199,8 +222,7 @@ bool DeleteFile(const QString& path)
 bool MoveFile(const QString& from, const QString& to)
 {
     const QByteArray source = CallDriveOf(from, [from] {
-        const QByteArray name = NativeName(from);
-        const auto status = StatusOf(name);
+        const auto [name, status] = FindFile(from);
         return status && !IsHeld(from, *status) ? name : QByteArray();
     });
     if (source.isEmpty())

@@ -70,9 +70,15 @@ QString ResolveLinks(const QString& path)
 std::uint64_t GetMountId(const QString& folder)
 {
     return CallDrive(FindDrive(folder), [folder]() -> std::uint64_t {
+        // This is asked before each write, and the system knows it without asking the drive. With the slash, an
+        // automounter mounts what it only shows so far.
+        const auto ask = [](const QByteArray& name, struct statx& status) {
+            return statx(AT_FDCWD, (name + '/').constData(), AT_STATX_DONT_SYNC, STATX_MNT_ID, &status);
+        };
         struct statx status;
-        // With the slash, an automounter mounts what it only shows so far.
-        const int result = statx(AT_FDCWD, (NativeName(folder) + '/').constData(), 0, STATX_MNT_ID, &status);
+        int result = ask(QFile::encodeName(PathAsWritten(folder)), status);
+        if (result != 0 && errno == ENOENT)
+            result = ask(NameInOtherCase(folder), status);
         return result == 0 && (status.stx_mask & STATX_MNT_ID) != 0 ? status.stx_mnt_id : 0;
     });
 }

@@ -1,5 +1,6 @@
 #include "platform/native_names.h"
 
+#include "platform/drive_calls.h"
 #include "platform/path_mapper.h"
 
 #include <QFile>
@@ -22,6 +23,9 @@ QByteArray ParentOf(const QByteArray& nativeName)
 
 void SyncFolder(const QByteArray& nativeFolder)
 {
+    // A server has the name once it has answered.
+    if (IsMakingDriveCall())
+        return;
     const int descriptor = open(nativeFolder.constData(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
     if (descriptor >= 0) {
         fsync(descriptor);

@@ -57,14 +57,22 @@ QStringList SplitNames(QString path)
     return names;
 }
 
-QString Resolve(QString folder, const QStringList& names)
+QString InOtherCase(QString folder, const QStringList& names)
 {
-    const QString asWritten = names.isEmpty() && !folder.isEmpty() ? folder : folder + '/' + names.join('/');
-    if (Exists(asWritten))
-        return asWritten;
     for (const QString& name : names)
         folder += '/' + FindSpelling(folder, name).value_or(name);
     return folder;
+}
+
+QString AsWritten(const QString& folder, const QStringList& names)
+{
+    return names.isEmpty() && !folder.isEmpty() ? folder : folder + '/' + names.join('/');
+}
+
+QString Resolve(const QString& folder, const QStringList& names)
+{
+    const QString asWritten = AsWritten(folder, names);
+    return Exists(asWritten) ? asWritten : InOtherCase(folder, names);
 }
 
 struct WrittenPath {
@@ -80,6 +88,12 @@ WrittenPath Read(const QString& path)
         return {DrivesFolder() + "/unc", SplitNames(path)};
     const bool isAbsolute = path.startsWith('/') || path.startsWith('\\');
     return {{}, SplitNames(isAbsolute ? path : CurrentFolder() + '/' + path)};
+}
+
+void MakeDriveC(const QString& path, const QString& root)
+{
+    if (HasDriveLetter(path) && path[0].toLower() == 'c' && !Exists(root))
+        QDir().mkpath(root);
 }
 
 bool MatchesWildcards(QStringView name, QStringView pattern)
@@ -108,6 +122,13 @@ bool MatchesWildcards(QStringView name, QStringView pattern)
 
 } // namespace
 
+QByteArray NameInOtherCase(const QString& path)
+{
+    const auto [root, names] = Read(path);
+    MakeDriveC(path, root);
+    return QFile::encodeName(InOtherCase(root, names));
+}
+
 /// Of several spellings the first in sorted order, so that the choice does not change from call to call.
 std::optional<QString> FindSpelling(const QString& folder, const QString& name)
 {
@@ -124,7 +145,7 @@ std::optional<QString> FindSpelling(const QString& folder, const QString& name)
 QString PathAsWritten(const QString& path)
 {
     const auto [root, names] = Read(path);
-    return root + '/' + names.join('/');
+    return AsWritten(root, names);
 }
 
 QString MapPath(const QString& path)
@@ -133,8 +154,7 @@ QString MapPath(const QString& path)
         return {};
     const auto resolve = [path] {
         const auto [root, names] = Read(path);
-        if (HasDriveLetter(path) && path[0].toLower() == 'c' && !Exists(root))
-            QDir().mkpath(root);
+        MakeDriveC(path, root);
         return Resolve(root, names);
     };
     Drive* const drive = FindDrive(path);

@@ -364,7 +364,8 @@ void RemoveProject(CProject& project, bool keepResumeFile)
     ReleaseDevices(project);
     TellWatchingClients(project);
     const bool willResume = keepResumeFile || TheEngine().keepStartTimes;
-    SaveOnlineRecoveryParameters(project);
+    if (willResume)
+        SaveOnlineRecoveryParameters(project);
     if (Settings()->alarms.backupConditions) {
         const ProjectLock lock(project);
         SaveAlarmBackup(&project);

@@ -21,6 +21,8 @@
 #include "engine/project/file/old_second_copy.h"
 #include "engine/project/file/project_text.h"
 #include "engine/project/file/recording_lock.h"
+#include "engine/project/file/sections/project_keys.h"
+#include "engine/project/file/sections/section_reader.h"
 #include "engine/project/file/texts.h"
 #include "engine/project/lifecycle/project_lookup.h"
 #include "engine/project/model/interfaces/measurement_control.h"
@@ -30,8 +32,12 @@
 #include "platform/file_error.h"
 #include "platform/stop_signal.h"
 
+#include <QCryptographicHash>
+
 #include <algorithm>
 #include <cerrno>
+#include <map>
+#include <mutex>
 
 namespace {
 
@@ -126,6 +132,59 @@ QUuid IdentityInFile(const CProject& project, SaveIdentity identity)
     }
 }
 
+/// Of a project file, but for the time of the save.
+QByteArray DigestOf(QByteArrayView text)
+{
+    const qsizetype time = std::max<qsizetype>(FindKeyLine(text, ProjectKey::SaveTime), 0);
+    const qsizetype afterTime = text.indexOf('\n', text.indexOf('\n', time) + 1);
+    QCryptographicHash hash(QCryptographicHash::Sha1);
+    hash.addData(text.first(time));
+    hash.addData(text.sliced(afterTime).chopped(sizeof(std::uint16_t)));
+    return hash.result();
+}
+
+QByteArray DigestOf(const CProject& project)
+{
+    return DigestOf(FormatProjectFile(project, project.settings.guid, {}));
+}
+
+/// The project files as this run has left them, each with the digest of the project then.
+class StoredProjects {
+public:
+    void Note(const QString& path, std::int64_t fileTime, const QByteArray& digest)
+    {
+        const std::scoped_lock lock(m_lock);
+        m_files[path] = {fileTime, digest};
+    }
+    bool Holds(const QString& path, const QByteArray& digest)
+    {
+        std::unique_lock lock(m_lock);
+        const auto [fileTime, stored] = m_files[path];
+        lock.unlock();
+        return fileTime != 0 && stored == digest && GetProjectFileTime(path) == fileTime;
+    }
+
+private:
+    std::mutex m_lock;
+    std::map<QString, std::pair<std::int64_t, QByteArray>> m_files;
+};
+
+StoredProjects& TheStoredProjects()
+{
+    static StoredProjects projects;
+    return projects;
+}
+
+/// Each start and stop saves, though mostly nothing has changed, and a slow drive takes long for the three files.
+bool IsStored(const CProject& project)
+{
+    QStringList files{project.files.path};
+    if (project.settings.secondCopy.enabled)
+        files += GetAdditionalSaveName(project);
+    const QByteArray digest = DigestOf(project);
+    return std::ranges::all_of(files, [&](const QString& path) { return TheStoredProjects().Holds(path, digest); });
+}
+
 SaveResult WriteProjectFile(CProject& project, const QString& path, const ProjectSaveOptions& options)
 {
     StepMarker() = StepFormatting;
@@ -159,8 +218,11 @@ SaveResult WriteProjectFile(CProject& project, const QString& path, const Projec
         return SaveResult::Failed;
 
     settings.remoteFileName.clear();
+    const bool isCopy = options.identity == SaveIdentity::SecondCopy;
+    const std::int64_t fileTime = GetProjectFileTime(path);
+    TheStoredProjects().Note(path, fileTime, isCopy ? DigestOf(project) : DigestOf(bytes));
     if (options.targetPath.isEmpty()) {
-        project.files.knownFileTime = GetProjectFileTime(path);
+        project.files.knownFileTime = fileTime;
         settings.fileVersion = ProjectFileVersion;
         project.run.condition.Clear(ProjectState::NeverSaved);
     }
@@ -224,6 +286,8 @@ SaveResult SaveProjectFile(CProject& project, const ProjectSaveOptions& options)
 bool SaveConfiguration(CProject& project, bool quiet)
 {
     const float formerVersion = project.settings.fileVersion;
+    if (quiet && project.settings.origin != ProjectOrigin::BatchFile && IsStored(project))
+        return true;
     const SaveResult result = SaveProjectFile(project, {.interactive = true});
     if (result == SaveResult::Failed && !quiet)
         ShowMessage(text::ZelkServiceMessage, text::CannotOpenFile);
