@@ -2,10 +2,11 @@
 
 #include "platform/drive_calls.h"
 #include "platform/file_error.h"
+#include "platform/file_system.h"
 #include "platform/native_names.h"
 
 #include <QDir>
-#include <QFileInfo>
+#include <QFile>
 #include <QStandardPaths>
 
 #include <cerrno>
@@ -184,7 +185,8 @@ QString CurrentFolder()
 bool SetCurrentFolder(const QString& path)
 {
     const QString folder = MapPath(path);
-    if (!QFileInfo(folder).isDir())
+    const auto status = GetFileStatus(folder);
+    if (!status || !status->isFolder)
         return FailWith(ENOENT, FileError::PathNotFound);
     const std::scoped_lock lock(currentFolderMutex);
     CurrentFolderValue() = folder;
