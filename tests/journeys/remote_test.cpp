@@ -7,6 +7,7 @@
 #include "app/core/main_window.h"
 #include "common/files/paths.h"
 #include "common/strings/identifiers.h"
+#include "common/system/gui_call.h"
 #include "common/system/program_folders.h"
 #include "drivers/kit/management/device_editing.h"
 #include "drivers/modbus/modbus_driver.h"
@@ -782,6 +783,8 @@ TEST_F(RemoteLink, AServerThatFallsSilentIsDroppedAndHoldsNoWindowUp)
     ASSERT_TRUE(Follows());
     const auto pid = static_cast<pid_t>(service->Process().processId());
     ASSERT_EQ(kill(pid, SIGSTOP), 0);
+    EXPECT_FALSE(Connected<RemoteClient>().ZClientSendMessage(0, ZSERV_MSG_STOP_PROJECT,
+                                                              {.projectGuid = View()->settings.serverGuid}));
     Connected<RemoteManager>().ReadRemoteStatus(0);
     // Sooner than the server's time-out.
     const QDeadlineTimer soon(4000);
@@ -793,6 +796,33 @@ TEST_F(RemoteLink, AServerThatFallsSilentIsDroppedAndHoldsNoWindowUp)
     EXPECT_GE(clock.ahead, 30);
     ASSERT_EQ(kill(pid, SIGCONT), 0);
     ASSERT_TRUE(Soon([&] { return ++clock.ahead, View() != nullptr; }));
+    EXPECT_TRUE(Follows()) << "and has not been stopped later";
+}
+
+TEST_F(RemoteLink, NoWindowWaitsForAServerThatComesBackOverASlowLine)
+{
+    SkippingClock clock;
+    StartService();
+    const auto line = Peer("delay");
+    StartClient(line->ReadLine().toInt());
+    OpenFromServer();
+    ASSERT_TRUE(Follows());
+    service->Kill();
+    ASSERT_TRUE(Soon([] { return !View(); }));
+    StartService();
+
+    QElapsedTimer sinceTick;
+    qint64 longest = 0;
+    QTimer ticks;
+    QObject::connect(&ticks, &QTimer::timeout, [&] {
+        if (!OnlyPainting::IsOn())
+            longest = std::max(longest, sinceTick.restart());
+    });
+    sinceTick.start();
+    ticks.start(20);
+    // Not so fast that the slow line seems dead.
+    EXPECT_TRUE(Soon([&, pass = 0]() mutable { return clock.ahead += ++pass % 20 == 0, View() != nullptr; }));
+    EXPECT_LT(std::max(longest, sinceTick.elapsed()), 3000);
     EXPECT_TRUE(Follows());
 }
 

@@ -5,6 +5,7 @@
     remote_peer.py stranger PORT ADDRESS asks, by that address, for what only the server's own computer may have
     remote_peer.py hostile PORT FOLDER   sends nonsense under every code, and paths that lead out of FOLDER
     remote_peer.py spoil PORT            a proxy that prints its own port, and spoils what the server sends
+    remote_peer.py delay PORT            a proxy that prints its own port, and passes everything on 0.3 s later
     remote_peer.py crowd PORT            ten watching clients and one that never reads
 
 Each prints "ok" when all was as it should be.
@@ -238,6 +239,33 @@ def spoil(port):
         if (received := Frame(far.stream)).word & REPLY:
             head = dice.choice([b"", b"DAM:\n1\np\ng\n", b"DEVICES:\n600\n", b"DIRCONTENT\n"])
             near.sendall(frame(received.word, head + nonsense(dice, received.payload), p5=17))
+
+
+def delay(port):
+    def relay(source, target):
+        try:
+            for data in iter(lambda: source.recv(65536), b""):
+                time.sleep(0.3)
+                target.sendall(data)
+        except OSError:
+            pass
+        for end in (source, target):
+            try:
+                end.shutdown(socket.SHUT_RDWR)
+            except OSError:
+                pass
+
+    listener = socket.create_server(("127.0.0.1", 0))
+    print(listener.getsockname()[1], flush=True)
+    while True:
+        near = listener.accept()[0]
+        try:
+            far = socket.create_connection(("127.0.0.1", port))
+        except OSError:
+            near.close()
+            continue
+        for ends in ((near, far), (far, near)):
+            threading.Thread(target=relay, args=ends, daemon=True).start()
 
 
 def crowd(port):

@@ -373,6 +373,25 @@ Views ZClientLoadOnlineProject(ZClient& client, const OnlineLoad& load)
     return views.value_or(Views());
 }
 
+void AskWhatViewsNeed(ZClient& client, const OnlineLoad& load)
+{
+    const int connection = load.only.value();
+    SharesUserAdministration(client, connection, false);
+    ProjectListing listing;
+    ListProjectsOf(client, connection, !IsLoginRequired(), listing);
+    const std::vector<ZServProjectInfo>& projects = listing.projects[connection];
+    for (const ZPDSelectInfo& wanted : SelectNamed(load, projects)) {
+        const QUuid guid = projects[wanted.project].projectGuid;
+        client.ZClientSendMessage(connection, ZSERV_MSG_GET_WINDOW_LAYOUTS, {guid});
+        client.ZClientSendMessage(connection, ZSERV_MSG_GET_ALARM_RANGES, {guid});
+        const RemotePayload events{guid, false, static_cast<int>(SharedFile::ChannelEvents)};
+        if (AskNumber(client, connection, ZSERV_CMD_LOCK_FILE, events).value_or(0) >= SharedFileLeastSize)
+            client.ZClientSendCommand(connection, ZSERV_CMD_GET_FILE, events);
+        // Last, as the server tells of changes from here on, and the view is to open before they come.
+        client.ZClientSendCommand(connection, ZSERV_CMD_GET_PROJECT_FILE, {guid});
+    }
+}
+
 bool FindLocalProjectCopy(CProject& view, const QString& serverPath)
 {
     const QString copy = SearchLocalCopy(view, serverPath);

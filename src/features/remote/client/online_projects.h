@@ -38,6 +38,9 @@ struct OnlineLoad {
 /// Returns the views that were opened.
 std::vector<std::shared_ptr<CProject>> ZClientLoadOnlineProject(ZClient& client, const OnlineLoad& load);
 
+/// Asks a server for all that opening these views will ask it for. Any thread.
+void AskWhatViewsNeed(ZClient& client, const OnlineLoad& load);
+
 /// Points the view's data files at the project's own, or a copy's, if they can be reached from here.
 bool FindLocalProjectCopy(CProject& view, const QString& serverPath);
 

@@ -22,7 +22,7 @@ public:
     std::optional<RemoteFrame> ZClientTransact(const RemoteFrameHeader& request, QByteArrayView payload);
 
     /// Waits for no reply, and leaves no request out because the server is slow.
-    void Tell(const RemoteFrameHeader& message) { SendRequest(message, {}); }
+    void Tell(const RemoteFrameHeader& message, QByteArrayView payload) { SendRequest(message, payload); }
 
     bool IsBroken() const { return m_broken; }
     /// Returns when the thread has ended.

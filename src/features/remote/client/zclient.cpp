@@ -3,6 +3,7 @@
 #include "common/busy.h"
 #include "common/connector.h"
 #include "common/format.h"
+#include "common/log/guarded.h"
 #include "common/log/log.h"
 #include "common/log/service_message.h"
 #include "common/system/program_state.h"
@@ -112,6 +113,18 @@ bool AnnounceCommand(ServerLink& link)
         .has_value();
 }
 
+OnlineLoad LoadOfViews(int connection, const std::vector<QUuid>& guids)
+{
+    return {.only = connection,
+            .guids = guids,
+            .flags = {OnlineLoadFlag::ViewOnly, OnlineLoadFlag::ListSilently, OnlineLoadFlag::NoFailureMessage},
+            .audited = false};
+}
+
+/// What this thread hears while it asks ahead for the GUI thread, and there what has been heard.
+thread_local ServerAnswers* gatheredAnswers = nullptr;
+thread_local ServerAnswers* knownAnswers = nullptr;
+
 } // namespace
 
 std::vector<std::shared_ptr<CProject>> RemoteViewsOf(std::optional<int> connection)
@@ -203,7 +216,7 @@ bool ZClient::EnsureConnected(int connection)
 std::optional<QString> ZClient::ConnectServer(int connection, Report report)
 {
     if (const std::shared_ptr<ServerLink> link = LinkOf(connection)) {
-        if (Greet(*link))
+        if (knownAnswers || Greet(*link))
             return std::nullopt;
         ZClientDisconnectServer(connection, true);
     }
@@ -309,6 +322,7 @@ void ZClient::ZClientDisconnectServer(int connection, bool lost)
     if (connection < 0 || connection >= ConnectionCount)
         return;
     DropLink(connection);
+    m_history[connection].answers = {};
     m_history[connection].lost = lost;
     std::erase_if(highestAlarms, [=](const auto& entry) { return entry.first.first == connection; });
     if (!lost)
@@ -371,26 +385,46 @@ void ZClient::Reconnect()
 
 void ZClient::ReopenViews(int connection)
 {
+    LinkHistory& history = m_history[connection];
+    if (!history.answers.valid())
+        return AskForViews(connection);
+    if (history.answers.wait_for(std::chrono::seconds(0)) != std::future_status::ready)
+        return;
+    ServerAnswers heard = history.answers.get();
+    const QScopedValueRollback known(knownAnswers, &heard);
+    std::erase_if(history.reopening, [=](const QUuid& guid) { return FindRemoteOnlineProject(guid, connection); });
+    for (const std::shared_ptr<CProject>& view :
+         ZClientLoadOnlineProject(*this, LoadOfViews(connection, history.reopening)))
+        std::erase_if(m_reconnections,
+                      [&](const auto& entry) { return entry.serverProjectGuid == view->settings.serverGuid; });
+}
+
+/// In the background, as over a slow line all windows would stand still.
+void ZClient::AskForViews(int connection)
+{
     const double now = GetPerformanceSeconds();
-    OnlineLoad load{.only = connection,
-                    .flags = {OnlineLoadFlag::ViewOnly, OnlineLoadFlag::ListSilently, OnlineLoadFlag::NoFailureMessage},
-                    .audited = false};
+    std::vector<QUuid> guids;
     for (ZServReconnectionInfo& entry : m_reconnections) {
         if (entry.connection != connection || entry.nextTry > now)
             continue;
         entry.nextTry = now + PassSeconds;
         --entry.triesLeft;
         if (!FindRemoteOnlineProject(entry.serverProjectGuid, connection))
-            load.guids.push_back(entry.serverProjectGuid);
+            guids.push_back(entry.serverProjectGuid);
         else
             entry.triesLeft = 0;
     }
-    if (!load.guids.empty()) {
-        for (const std::shared_ptr<CProject>& view : ZClientLoadOnlineProject(*this, load))
-            std::erase_if(m_reconnections,
-                          [&](const auto& entry) { return entry.serverProjectGuid == view->settings.serverGuid; });
-    }
     std::erase_if(m_reconnections, [](const auto& entry) { return entry.triesLeft <= 0; });
+    if (guids.empty())
+        return;
+    m_history[connection].reopening = guids;
+    m_history[connection].answers = std::async(std::launch::async, [this, load = LoadOfViews(connection, guids)] {
+        ServerAnswers heard;
+        gatheredAnswers = &heard;
+        Guarded("ZClientAskForViews", [&] { AskWhatViewsNeed(*this, load); });
+        gatheredAnswers = nullptr;
+        return heard;
+    });
 }
 
 // Requests
@@ -406,13 +440,23 @@ std::optional<RemoteFrame> ZClient::ZClientTransact(int connection, int code, co
                                    .p5 = request.value,
                                    .p6 = request.extra,
                                    .replyCapacity = fetchesFile ? MaxFramePayload : ReplyCapacity};
+    const QByteArray payload = WirePayload(request);
+    std::pair<int, QByteArray> question;
+    if (gatheredAnswers || knownAnswers)
+        question = {connection, EncodeFrame(header, payload)};
+    if (const auto known = knownAnswers ? knownAnswers->extract(question) : ServerAnswers::node_type())
+        return known.mapped();
     if (link && NeedsLivingLine(code) && !AnnounceCommand(*link))
         return std::nullopt;
-    for (int attempts = ChangesNothing(code) ? 2 : 1; link && attempts > 0; --attempts) {
-        if (auto reply = link->ZClientTransact(header, WirePayload(request)); reply && reply->header.check == 0)
-            return reply;
+    std::optional<RemoteFrame> reply;
+    for (int attempts = ChangesNothing(code) ? 2 : 1; link && !reply && attempts > 0; --attempts) {
+        reply = link->ZClientTransact(header, payload);
+        if (reply && reply->header.check != 0)
+            reply.reset();
     }
-    return std::nullopt;
+    if (gatheredAnswers)
+        gatheredAnswers->insert_or_assign(question, reply);
+    return reply;
 }
 
 bool ZClient::ZClientSendMessage(int connection, ZServMessage message, const RemotePayload& request)
@@ -440,7 +484,8 @@ void ZClient::SendToAll(ZServMessage message, const RemotePayload& request)
 void ZClient::Tell(int connection, ZServMessage message, const RemotePayload& request)
 {
     if (const std::shared_ptr<ServerLink> link = LinkOf(connection))
-        link->Tell({.code = static_cast<std::uint32_t>(message), .guid = request.projectGuid, .p5 = request.value});
+        link->Tell({.code = static_cast<std::uint32_t>(message), .guid = request.projectGuid, .p5 = request.value},
+                   WirePayload(request));
 }
 
 void ZClient::TellAll(ZServMessage message, const RemotePayload& request)
@@ -457,12 +502,12 @@ void ZClient::ZClientSetAlarmTransmission()
 
 void ZClient::ZClientSendUpdateInterval(int connection)
 {
-    ZClientSendMessage(connection, ZSERV_MSG_SET_UPDATE_INTERVAL, NumberPayload(Settings()->remote.updateSeconds));
+    Tell(connection, ZSERV_MSG_SET_UPDATE_INTERVAL, NumberPayload(Settings()->remote.updateSeconds));
 }
 
 void ZClient::ZClientSendHistoryScans(int connection)
 {
-    ZClientSendMessage(connection, ZSERV_MSG_SET_HISTORY_SCANS, NumberPayload(Settings()->remote.historyScans));
+    Tell(connection, ZSERV_MSG_SET_HISTORY_SCANS, NumberPayload(Settings()->remote.historyScans));
 }
 
 std::optional<ServiceAnswer> ZClient::AskService(ZServMessage message, const RemotePayload& request, double seconds)

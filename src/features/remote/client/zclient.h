@@ -20,6 +20,9 @@ struct ZServReconnectionInfo {
     int triesLeft = 0;  ///< of opening the view, once the server is back
 };
 
+/// Replies, or that there was none, by connection and request.
+using ServerAnswers = std::map<std::pair<int, QByteArray>, std::optional<RemoteFrame>>;
+
 /// The remote client's connections to the servers, and what it has received over them. Any thread, where nothing else
 /// is said.
 class ZClient {
@@ -61,7 +64,7 @@ public:
     std::optional<QByteArray> ZClientSendCommand(int connection, ZServCommand command,
                                                  const RemotePayload& request = {});
     void SendToAll(ZServMessage message, const RemotePayload& request = {});
-    /// For a message without a text whose answer says nothing. It reaches also a server that is too busy to answer.
+    /// For a message whose answer says nothing. It reaches also a server that is too busy to answer.
     void Tell(int connection, ZServMessage message, const RemotePayload& request = {});
     void TellAll(ZServMessage message, const RemotePayload& request = {});
     /// Asks every server for its alarms, also those that are connected later.
@@ -108,6 +111,8 @@ private:
         bool lostReported = false;
         double nextAttempt = 0;
         std::future<Attempt> attempt;
+        std::vector<QUuid> reopening;       ///< the projects whose views are to open once these answers are there
+        std::future<ServerAnswers> answers; ///< to all that opening them asks
     };
 
     std::set<std::pair<int, QString>> m_toldOfOtherUsers; ///< by connection, GUI thread
@@ -127,6 +132,7 @@ private:
     void CloseLinks();
     void Reconnect();
     void ReopenViews(int connection);
+    void AskForViews(int connection);
 
     // client_messages.cpp
     bool OnReceived(int connection, RemoteFrame frame);
