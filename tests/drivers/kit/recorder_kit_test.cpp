@@ -206,7 +206,7 @@ TEST_F(RecorderKit, ResendsAnOutputTwiceAndThenFailsItsJob)
     };
     const auto item = [](float value, ValueStatus status = {}) { return AnalogOutputItem{0, 0, 0, value, status, {}}; };
     EXPECT_EQ(write({item(7, ValueStatus::Error), item(1)}, 0), OutputProgress::Finished);
-    EXPECT_EQ(write({item(2), item(1)}, 0), OutputProgress::Failed);
+    EXPECT_EQ(write({item(2), item(1)}, 0), OutputProgress::Refused);
     EXPECT_EQ(write({item(3), item(1)}, 4), OutputProgress::Failed);
     EXPECT_TRUE(Eventually([this] { return peer.Received().simplified() == "SP1 SP2 SP2 SP2 SP1 SP3 SP3 SP3"; }));
     EXPECT_FALSE(GetDevice(index).selected);
