@@ -182,6 +182,9 @@ DeviceStatus WriteOutputJobs(const DriverCall& call, const std::function<OutputP
     if (!succeeded) {
         GetDevice(call.index).outputFailed = true;
         PutBackOutputs(call.index, job->analog);
+        // It would be refused for ever, and the others written over what somebody else has set.
+        if (progress == OutputProgress::Refused)
+            NoteAnalogOutputsLost(job->analog, false);
     } else if (job) {
         NoteAnalogOutputsSent(job->analog);
     }
