@@ -2,7 +2,6 @@
 
 #include "common/time/clock.h"
 #include "drivers/cards/card_changes.h"
-#include "drivers/cards/card_setup.h"
 #include "drivers/ke2700/ke2700_identification.h"
 #include "drivers/ke2700/ke2700_memory.h"
 #include "drivers/ke2700/ke2700_poll.h"
@@ -84,9 +83,6 @@ DriverAnswer KE2700Driver::EndMeasurement(const DriverCall& call)
         SelectDevice(call.index, PortWaitSeconds) == OpenResult::Ok) {
         Send(call.index, "DISPLAY:ENABLE ON");
         Send(call.index, "ROUT:SCAN:LSEL NONE");
-        // A connection may have broken unnoticed.
-        FlushDeviceInput(call.index);
-        SettingsOf(call.own).holdsRelays = !CardSetup(call.index).Ask("STAT:QUE?");
         SleepMilliseconds(ResetPauseMilliseconds);
         Send(call.index, "*RST");
         if (call.device.interfaceType != InterfaceType::GPIB)

@@ -89,7 +89,7 @@ QByteArray MakeRelayCommand(const DeviceOutputInfo& job, int slot, int& first)
     return command;
 }
 
-/// The scan list holds the relays while it is active.
+/// The scan list holds the relays while it is active. It outlasts a measurement whose end the instrument has not got.
 QByteArray ReleaseRelays(const DriverCall& call, const QByteArray& command)
 {
     const bool isScanning = call.device.inUse;

@@ -39,7 +39,7 @@ struct KE2700SetupInfo : DriverData {
     // Not stored: what the last setup of the instrument has shown.
     double scanTime = 5; ///< Seconds.
     bool frontInputs = false;
-    bool holdsRelays = false; ///< It still has the scan list of a measurement.
+    bool holdsRelays = false; ///< It may still have the scan list of a measurement.
 };
 
 /// The types of the cards that have more than channels.

@@ -514,24 +514,38 @@ TEST_F(ScannerMultimeters, HaveTheRelaysThatTheProgramShowsWhenAMeasurementHasEn
     Connect({SmallCard, RelayCard, InputOutputCard});
     KeepChannels(0, 1);
     KeepChannels(2, 0);
+    GetDevice(index).timeout = 1;
+    GetDevice(index).retries = 0;
+    TcpPeer resetPort;
+    const platform::MovedPort movedReset(2701, resetPort.Port());
     const auto project = engine.MakeProject(index);
     SetTestAlarm(project->channels[0], 0, ALARM_TYPE_H, "5").actions[0] =
         AddAlarmAction(project->settings.alarms, {.type = ALARM_ACTION_OUTPUT, .text = Name("R203")});
     const auto becomes = [&](const std::set<int>& relays) {
         return Eventually([&] {
             engine.Run(0.25);
+            RenewUnconfirmedOutputs([](const DeviceInterfaceData&) { return true; });
             const std::scoped_lock lock(instrument.mutex);
             return instrument.closedRelays == relays && GetDevice(index).measurementHold == OutputState::None;
         });
     };
-    ASSERT_EQ(engine.Start(*project), StartResult::Started) << user.shown.join('\n').toStdString();
-    for (const char* output : {"R201", "D302"})
-        ASSERT_TRUE(SetDigitalOutputByName(Name(output), true));
-    SetDigitalOutputs();
-    ASSERT_TRUE(becomes({201, 203}));
-    engine.Stop(*project);
-    EXPECT_TRUE(becomes({201}));
-    EXPECT_EQ(instrument.ports[321], 2);
+    for (const bool isLost : {false, true}) {
+        SCOPED_TRACE(isLost ? "the instrument was away at the stop" : "it was reset");
+        ASSERT_EQ(engine.Start(*project), StartResult::Started) << user.shown.join('\n').toStdString();
+        for (const char* output : {"R201", "D302"})
+            ASSERT_TRUE(SetDigitalOutputByName(Name(output), true));
+        SetDigitalOutputs();
+        ASSERT_TRUE(becomes({201, 203}));
+        if (isLost)
+            peer.Vanish();
+        engine.Stop(*project);
+        if (isLost) {
+            peer.Return();
+            instrument.Serve(peer);
+        }
+        EXPECT_TRUE(becomes({201}));
+        EXPECT_EQ(instrument.ports[321], 2);
+    }
     EXPECT_THAT(instrument.TakeRefused(), IsEmpty());
 }
 
