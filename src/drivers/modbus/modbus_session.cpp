@@ -130,7 +130,9 @@ SteppedPoll::Reply ModbusSession::TakeReply(const DriverCall& call, int, QByteAr
         return m_framing.rtu ? Reply::Invalid : Reply::Misfit;
     if (verdict == Refused && MayAnswerSoon(call, m_exchange.ExceptionCode(received)))
         return Reply::Taken; // and the same request again
-    m_busySince.reset();
+    // Blocks that are refused one after another share one time-out.
+    if (verdict == Answered)
+        m_busySince.reset();
     m_refusals[m_block].isLasting = verdict == Refused;
     if (verdict == Refused)
         ReportRefusal(call, m_exchange.ExceptionCode(received));

@@ -484,7 +484,7 @@ TEST_F(ModbusOverTcp, ASingleTimeOutSwitchesNoCoilAsAReconnectionDoes)
 
 TEST_P(ModbusPeer, ADeviceThatIsBusyIsAskedAgain)
 {
-    settings.readList = {{.address = 40001}};
+    settings.readList = {{.address = 40001}, {.address = 40501}, {.address = 41001}, {.address = 41501}};
     Connect();
     device.retries = 0;
     device.timeout = 0.5;
@@ -497,16 +497,18 @@ TEST_P(ModbusPeer, ADeviceThatIsBusyIsAskedAgain)
         },
         {});
     ASSERT_EQ(Prepare(), DEV_STATUS_CONTINUE);
-    EXPECT_THAT(Scan(), ElementsAre(7));
+    EXPECT_THAT(Scan(), ElementsAre(7, 7, 7, 7));
     EXPECT_EQ(device.messageText, "");
 
-    // One that stays busy loses its value, but holds up only one scan.
+    // One that stays busy loses its values, but holds up only one scan, for one time-out.
     refusals = 1000;
-    EXPECT_THAT(Scan(), ElementsAre(NoValue));
-    EXPECT_EQ(device.messageText, "Register 40001: exception 6 (device busy)");
     requests = 0;
-    EXPECT_THAT(Scan(), ElementsAre(NoValue));
-    EXPECT_EQ(requests, 1);
+    EXPECT_THAT(Scan(), testing::Each(NoValue));
+    EXPECT_LE(requests, 15);
+    EXPECT_TRUE(device.messageText.endsWith("exception 6 (device busy)"));
+    requests = 0;
+    EXPECT_THAT(Scan(), testing::Each(NoValue));
+    EXPECT_EQ(requests, 4);
 }
 
 TEST_P(ModbusPeer, BadRepliesNeverBecomeValues)
