@@ -12,6 +12,7 @@
 #include "engine/settings/startup/startup_settings.h"
 #include "engine/settings/users/users.h"
 #include "toolkit/dialogs/qt_dialogs.h"
+#include "toolkit/dialogs/qt_drive_guard.h"
 #include "toolkit/dialogs/texts.h"
 #include "toolkit/style/toolkit_context.h"
 
@@ -209,6 +210,7 @@ QStringList RunFileDialog(const FilePrompt& prompt, QWidget* parent)
 
     // Whoever deletes or renames the program's own files does away with the users and the records.
     const bool keepsFiles = IsForProjects(prompt) || !HasFullAccess();
+    const QtDriveGuard guard;
     QFileDialog dialog(DialogOwner(parent));
     // Nothing can be taken away from a desktop's dialog.
     dialog.setOption(QFileDialog::DontUseNativeDialog, ownDialog || keepsFiles);
