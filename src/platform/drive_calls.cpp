@@ -382,10 +382,10 @@ void Drive::Run(Call& call, const std::function<void()>& work)
             cleanUp();
         lock.lock();
     }
+    NoteSign(call);
     m_leftBehind -= call.isLeftBehind;
     std::erase_if(m_callsLeftBehind, [&](const auto& other) { return other.get() == &call; });
     call.isDone = true;
-    NoteSign(call);
     m_answered.notify_all();
     calledDrive = nullptr;
 }
@@ -414,7 +414,7 @@ void Drive::Ask()
 
 void Drive::NoteSign(const Call& call)
 {
-    if (!call.isLeftBehind)
+    if (m_leftBehind == 0) // else it was silent
         m_usualSilence = std::max<Clock::duration>(SilenceOf(call), m_usualSilence * 9 / 10);
     m_lastSign = Clock::now();
 }
