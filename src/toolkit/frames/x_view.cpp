@@ -4,6 +4,7 @@
 #include "common/system/thread_rules.h"
 #include "toolkit/frames/frame_host.h"
 #include "toolkit/frames/mdi_frame.h"
+#include "toolkit/frames/view_order.h"
 #include "toolkit/frames/view_settings.h"
 #include "toolkit/menus/command_registry.h"
 
@@ -90,6 +91,13 @@ std::vector<XView*> AllViews()
 {
     AssertGuiThread();
     return Views();
+}
+
+void PutViewLast(XView& view)
+{
+    AssertGuiThread();
+    std::erase(Views(), &view);
+    Views().push_back(&view);
 }
 
 std::vector<XView*> FindViews(const CProject* project, std::optional<WindowKind> kind)

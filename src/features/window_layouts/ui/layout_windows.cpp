@@ -23,6 +23,7 @@
 #include "features/trend/ui/window/graph_view.h"
 #include "features/window_layouts/texts.h"
 #include "toolkit/frames/mdi_client.h"
+#include "toolkit/frames/view_order.h"
 #include "toolkit/frames/view_settings.h"
 #include "workbench/main/docking_bars.h"
 #include "workbench/main/view_closing.h"
@@ -343,7 +344,10 @@ private:
 void RestoreOrder(const std::vector<QPointer<MDIFrame>>& frames, const std::vector<PWMBaseInfo>& windows)
 {
     for (std::size_t index = 0; index < frames.size(); ++index) {
-        if (!frames[index] || frames[index]->isMinimized())
+        if (!frames[index])
+            continue;
+        PutViewLast(*frames[index]->View());
+        if (frames[index]->isMinimized())
             continue;
         TheMDIClient()->ActivateFrame(*frames[index]);
         LayoutOpener::Restore(*frames[index], windows[index].showState);
