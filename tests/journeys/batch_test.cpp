@@ -36,6 +36,7 @@
 #include <QTreeView>
 
 #include <gmock/gmock.h>
+#include <modbus/modbus.h>
 
 namespace {
 
@@ -148,10 +149,25 @@ TEST(BatchJourney, AUserSetsUpASessionRunsABatchAndOpensItFromTheDatabase)
     EXPECT_THAT(ProjectDocuments(), testing::IsEmpty());
 }
 
+/// Whether a batch runs on the first unit, as its controller hears it; nothing while the program is busy.
+std::optional<bool> AskAsController(int port)
+{
+    const std::unique_ptr<modbus_t, void (*)(modbus_t*)> client{modbus_new_tcp("127.0.0.1", port), modbus_free};
+    modbus_set_slave(client.get(), 1);
+    EXPECT_EQ(modbus_connect(client.get()), 0);
+    std::uint8_t runs = 0;
+    const int count = modbus_read_bits(client.get(), 0, 1, &runs);
+    EXPECT_TRUE(count == 1 || errno == EMBXSBUSY) << modbus_strerror(errno);
+    modbus_close(client.get());
+    return count == 1 ? std::optional(runs != 0) : std::nullopt;
+}
+
 TEST(BatchJourney, ABatchGoesOnAfterAKillAndAfterAStopOfTheServiceAndOfTheDesktopProgram)
 {
     const ExampleFolder example("0.01");
-    WriteTestFile(example.keyFile, ReadTestFile(example.keyFile) + "#AUTOSTARTQUESTION:\r\n0\r\n");
+    const QByteArray keys = ReadTestFile(example.keyFile) + "#LISTEN:\r\n127.0.0.1\r\n";
+    WriteTestFile(example.keyFile, keys);
+    const int port = FreePort();
     QFile::remove(example.Path("Demo.prl"));
     ASSERT_NO_FATAL_FAILURE(SaveEachScanAtOnce(example.Path("Demo.pro")));
     WriteTestFile(example.Path("plant.bms"), "ZELK Batch session file\nSESSION:Plant\t" +
@@ -166,7 +182,10 @@ TEST(BatchJourney, ABatchGoesOnAfterAKillAndAfterAStopOfTheServiceAndOfTheDeskto
     };
     // The first run leaves the session with a running batch, as "Smart quit" does.
     ended([&] {
-        ChangeSettings([](BaseConfigInfo& settings) { settings.batch.managerMenu = settings.start.autostart = true; });
+        ChangeSettings([port](BaseConfigInfo& settings) {
+            settings.batch.managerMenu = settings.start.autostart = settings.ecs.active = true;
+            settings.ecs.port = port;
+        });
         ASSERT_TRUE(SaveBaseConfig());
         BatchManager& manager = TheBatchManager();
         ASSERT_TRUE(manager.Load(example.Path("plant.bms")) && manager.StartSession());
@@ -175,9 +194,20 @@ TEST(BatchJourney, ABatchGoesOnAfterAKillAndAfterAStopOfTheServiceAndOfTheDeskto
         manager.KeepForNextStart();
     });
 
+    // Nobody takes the unit for free while the question before the autostart stands.
+    DialogDriver windows;
+    windows.OnDialog([port](QWidget& question) {
+        EXPECT_EQ(AskAsController(port), std::nullopt);
+        question.findChild<QPushButton*>()->click();
+    });
+    ended([port] {
+        EXPECT_EQ(AskAsController(port), true);
+        TheBatchManager().KeepForNextStart();
+    });
+    WriteTestFile(example.keyFile, keys + "#AUTOSTARTQUESTION:\r\n0\r\n");
+
     // At the next start the session's drive is not there yet, and the user quits to try once more.
     ASSERT_TRUE(QFile::rename(example.Path("plant.bms"), TestPath("away")));
-    DialogDriver windows;
     windows.OnDialog([](QWidget& dialog) { dialog.findChild<QPushButton*>()->click(); });
     ended([] {
         ScriptedPrompts user;

@@ -60,6 +60,7 @@
 #include "engine/settings/users/users.h"
 #include "features/alarms/logs/admin_log_file.h"
 #include "features/automation/ui/tron_server.h"
+#include "features/batch/session/batch_manager.h"
 #include "features/remote/central/krs_operations.h"
 #include "features/scripting/script_languages.h"
 #include "platform/keyboard.h"
@@ -334,6 +335,8 @@ void CZelkApp::StartThreads()
     Connected<AutomaticActions>().Start();
     m_state->threadsRunning = true;
     if (IsNormalMode()) {
+        // A controller must not take the question before the autostart for a plant without batches.
+        TheBatchManager().SetStartPending(Settings()->batch.managerMenu);
         StartNetworkServers();
         Connected<FileImport>().StartImportManager();
     }

@@ -44,6 +44,7 @@
 #include "engine/settings/startup/startup_settings.h"
 #include "engine/settings/users/user_access.h"
 #include "engine/settings/users/users.h"
+#include "features/batch/session/batch_manager.h"
 #include "features/batch/texts.h"
 #include "platform/stop_signal.h"
 #include "workbench/dialogs/texts.h"
@@ -216,12 +217,13 @@ void AutoStartBatchSessions()
 bool AutostartMeasurements(bool otherInstanceRunning)
 {
     const bool allowed = IsNormalMode() && !IsControlKeyDown();
+    const bool resumes = allowed && !otherInstanceRunning;
     bool resumed = false;
-    if (allowed && !otherInstanceRunning) {
+    if (resumes)
         AutoStartBatchSessions();
-        if (!LastSettings()->smartQuitRestart || IsServiceMode())
-            resumed = TheDAManager().ResumeRunningProjects();
-    }
+    TheBatchManager().SetStartPending(false);
+    if (resumes && (!LastSettings()->smartQuitRestart || IsServiceMode()))
+        resumed = TheDAManager().ResumeRunningProjects();
     Connected<WindowLayouts>().LoadMachineWindowLayouts(resumed);
     if (allowed)
         TheDAManager().AutoStartProjectList();

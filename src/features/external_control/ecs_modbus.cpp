@@ -35,6 +35,7 @@ enum class Refusal : char {
     IllegalFunction = 1,
     IllegalAddress = 2,
     IllegalValue = 3,
+    Busy = 6,
 };
 
 std::uint16_t WordAt(QByteArrayView bytes, qsizetype position)
@@ -104,6 +105,8 @@ private:
         const RegisterArea range = Range();
         if (range.count == 0 || range.End() > ecs::CoilCount)
             return Refuse(Refusal::IllegalAddress);
+        if (EcsUnits::AwaitSession())
+            return Refuse(Refusal::Busy);
         QByteArray data((range.count + BitsPerByte - 1) / BitsPerByte, '\0');
         for (int bit = 0; const bool on : m_units.ReadCoils(m_unit, range)) {
             data[bit / BitsPerByte] |= static_cast<char>(on << bit % BitsPerByte);
@@ -117,6 +120,8 @@ private:
         const RegisterArea range = Range();
         if (range.count == 0 || range.count > MostRegistersRead || range.End() > ecs::RegisterCount)
             return Refuse(Refusal::IllegalAddress);
+        if (EcsUnits::AwaitSession())
+            return Refuse(Refusal::Busy);
         QByteArray data;
         for (const std::uint16_t value : m_units.ReadRegisters(m_unit, range))
             data += WordBytes(value);
@@ -139,6 +144,8 @@ private:
             return Refuse(Refusal::IllegalAddress);
         data += '\0';
         qFromBigEndian<std::uint16_t>(data.constData(), std::ssize(values), values.data());
+        if (!IsForProjects(first, values) && EcsUnits::AwaitSession())
+            return Refuse(Refusal::Busy);
         m_units.WriteRegisters(m_unit, first, values);
 
         HidePassword(first, values);

@@ -268,6 +268,11 @@ void ApplyProjectCommand(ECSInfo& image)
 
 } // namespace
 
+bool EcsUnits::AwaitSession()
+{
+    return TheBatchManager().MayRestoreBatches();
+}
+
 std::vector<bool> EcsUnits::ReadCoils(int unit, RegisterArea range)
 {
     const std::scoped_lock lock(m_lock);
@@ -320,6 +325,13 @@ void EcsUnits::Clear()
 {
     const std::scoped_lock lock(m_lock);
     m_images.clear();
+}
+
+bool IsForProjects(int first, std::span<const std::uint16_t> values)
+{
+    const RegisterArea written{first, static_cast<int>(values.size())};
+    return written.End() <= ecs::ProjectName.End() &&
+           (!written.Holds(ecs::BatchCommand) || values[ecs::BatchCommand - first] == 0);
 }
 
 void HidePassword(int first, std::span<std::uint16_t> values)

@@ -12,6 +12,9 @@
 /// session lacks still takes project commands. The caller has checked the ranges. Any thread.
 class EcsUnits {
 public:
+    /// Nobody knows yet which batches run. A command that is taken now would be lost.
+    static bool AwaitSession();
+
     std::vector<bool> ReadCoils(int unit, RegisterArea range);
     /// The password reads as zeros.
     std::vector<std::uint16_t> ReadRegisters(int unit, RegisterArea range);
@@ -30,5 +33,7 @@ private:
     LoginGuard m_logins;
 };
 
+/// Whether the values, written from `first` on, can work projects alone.
+bool IsForProjects(int first, std::span<const std::uint16_t> values);
 /// Replaces by 0 those values of the registers from `first` on that belong to the password.
 void HidePassword(int first, std::span<std::uint16_t> values);

@@ -318,6 +318,27 @@ TEST_F(EcsSession, WhatAControllerWritesBeforeItReadsOutlivesTheDefaults)
     EXPECT_EQ(batch.batchText + batch.lotNumber + batch.fields[0].value + batch.fields[1].value, "Rye7Ann12");
 }
 
+TEST_F(Ecs, UntilTheLastRunsSessionIsRestoredOnlyProjectsCanBeWorked)
+{
+    engine.MakeProject(meter.Index(), "Oven");
+    Listen();
+    Controller controller(server.Port());
+    const auto answerTo = [&](const char* request, int length) {
+        controller.Send(QByteArray::fromHex(request));
+        return controller.Receive(length).toHex();
+    };
+    TheBatchManager().SetStartPending(true);
+    EXPECT_EQ(answerTo("0001 0000 0006 01 01 0000 0001", 9), "000100000003018106") << "does a batch run?";
+    EXPECT_EQ(answerTo("0001 0000 0006 01 03 0078 0001", 9), "000100000003018306");
+    EXPECT_EQ(answerTo("0001 0000 0006 01 06 0001 0001", 9), "000100000003018606") << "start the batch";
+    EXPECT_EQ(answerTo("0001 0000 0006 01 06 0078 4142", 9), "000100000003018606") << "its name";
+    answerTo("0001 0000 0015 01 10 0000 0007 0e 0001 0000 0000 6f76 656e 0000 0000", 12);
+    EXPECT_EQ(NextCommand(MF_CMD_START_PROJECT).code, MF_CMD_START_PROJECT);
+
+    TheBatchManager().SetStartPending(false);
+    EXPECT_EQ(answerTo("0001 0000 0006 01 01 0000 0001", 10), "00010000000401010100");
+}
+
 TEST_F(EcsSession, ALoginNeedsThePasswordAndTheRightsThatAreAskedFor)
 {
     WriteTestUsers({MakeTestUser("Ann", "7", "Secret1", {Right::StartBatch})});

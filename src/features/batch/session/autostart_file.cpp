@@ -80,7 +80,7 @@ bool BatchManager::RestoreAutostartSessions()
     const QString file = FindLine(lines, "SESSION").TextAt(0);
     const bool isSound = !lines.empty() && lines.front().tag == FirstLine && !file.isEmpty();
     // A drive of the network may come later than this program.
-    const bool wasAwaited = std::exchange(m_restoreAwaited, isSound && !FileExists(file));
+    const bool wasAwaited = m_restoreAwaited.exchange(isSound && !FileExists(file));
     if (!isSound || m_restoreAwaited || !Load(file)) {
         if (!wasAwaited || !m_restoreAwaited)
             AddDeviceMessage(MessageKind::ProjectLoadError, file.isEmpty() ? AutostartPath() : file);

@@ -118,6 +118,10 @@ public:
     void WriteAutostartFile() override;
     bool RestoreAutostartSessions() override;
     void AwaitConfiguredSession() override { m_configuredAwaited = true; }
+    /// The start has not come to the sessions yet.
+    void SetStartPending(bool pending) { m_startPending = pending; }
+    /// The last run may have left batches that go on once their session is restored. Any thread.
+    bool MayRestoreBatches() const { return (m_startPending || m_restoreAwaited) && !IsActive(); }
     void KeepForNextStart() override;
 
     bool IsLoaded() const override { return !Snapshot()->file.isEmpty(); }
@@ -178,7 +182,8 @@ private:
     bool m_autostartFailed = false;
     bool m_changingSession = false;
     bool m_restoring = false;
-    bool m_restoreAwaited = false; ///< the session to go on with cannot be reached yet
+    std::atomic<bool> m_restoreAwaited = false; ///< the session to go on with cannot be reached yet
+    std::atomic<bool> m_startPending = false;
     bool m_configuredAwaited = false;
     bool m_filing = false;
     bool m_keptForNextStart = false; ///< the program is ending, and its batches are not
