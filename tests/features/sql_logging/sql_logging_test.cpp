@@ -4,6 +4,7 @@
 #include "engine/project/runtime/scheduled_jobs.h"
 #include "engine/settings/program/settings.h"
 #include "engine/settings/startup/program_paths.h"
+#include "features/batch/batch_services.h"
 #include "features/sql_logging/sql_feature.h"
 #include "features/sql_logging/sql_logger.h"
 #include "support/logged_messages.h"
@@ -13,6 +14,7 @@
 
 #include <QCoreApplication>
 #include <QDateTime>
+#include <QDir>
 #include <QRegularExpression>
 
 #include <set>
@@ -197,6 +199,36 @@ TEST_P(RealDatabase, AnOutageIsFilledFromTheDataFileAlsoWhenItBeginsInMidPass)
     EXPECT_THAT(server.Ask("select chnnr, chnname, amaxvalue from line_2_oven_ALARMS"), ElementsAre("2|1|6V"));
     EXPECT_THAT(SqlMessages(), ElementsAre(MessageKind::SqlError, MessageKind::SqlOk));
     EXPECT_EQ(project->remote.sqlReupload.first, 0);
+}
+
+TEST_P(RealDatabase, TheFilesOfAnOutageStayUntilItHasTheirRows)
+{
+    const std::shared_ptr<void> batches = ConnectBatchServices();
+    UseNumberedFiles(*project);
+    project->settings.autoFile.triggers = AutoFileTrigger::Interval;
+    const auto files = [] { return QDir(TestPath("")).entryList({"Plant~*.dat"}).size(); };
+    SqlLogger logger;
+    Start();
+    for (const bool filed : {true, false}) {
+        const float value = filed ? 7 : 8;
+        project->settings.autoFile.filesToKeep = filed ? 0 : 1;
+        project->settings.electronicRecords = {.enabled = filed,
+                                               .deleteAutoFile = filed,
+                                               .destinationFolder = TestPath("batches"),
+                                               .database = TestPath("all.bdb")};
+        meter.SetValues({9});
+        Run(logger, 130);
+        EXPECT_LE(files(), 2);
+        server.Stop();
+        meter.SetValues({value});
+        Run(logger, 200);
+        EXPECT_GE(files(), 4);
+        meter.SetValues({9});
+        server.Start();
+        Run(logger, 250);
+        EXPECT_GE(server.Ask(QString("select scantime from line_2_oven where heat = %1").arg(value)).size(), 19);
+        EXPECT_LE(files(), 2);
+    }
 }
 
 TEST_P(RealDatabase, AnOutageThatOutlastsTheProgramIsFilledByTheNext)

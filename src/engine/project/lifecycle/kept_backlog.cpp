@@ -7,17 +7,20 @@
 #include "common/log/log.h"
 #include "common/strings/identifiers.h"
 #include "common/system/gui_call.h"
+#include "common/time/clock.h"
 #include "engine/hooks/data_logging.h"
 #include "engine/project/alarms/sql_alarms.h"
 #include "engine/project/dataops/data_operations.h"
 #include "engine/project/file/sections/section_reader.h"
 #include "engine/project/file/sections/section_writer.h"
+#include "engine/project/logging/logging_means.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/project_locks.h"
 #include "engine/settings/program/settings.h"
 #include "engine/settings/startup/program_paths.h"
 
 #include <algorithm>
+#include <cmath>
 #include <map>
 
 namespace {
@@ -157,6 +160,18 @@ Backlog BacklogOf(const CProject& project)
     return backlog;
 }
 
+struct AwaitedRow {
+    std::weak_ptr<CProject> project;
+    TimeRange recorded;
+    std::function<void()> work;
+};
+
+std::vector<AwaitedRow>& AwaitedRows()
+{
+    static std::vector<AwaitedRow> rows;
+    return rows;
+}
+
 /// Channels may have been inserted meanwhile. 0 for one that is gone.
 int FindChannel(const CProject& project, const KeptAlarm& alarm)
 {
@@ -227,4 +242,50 @@ void RestoreBacklog(CProject& project)
         Connected<SqlLogging>().StartSqlLoggingThread();
     if (backlog.cloud.first > 0)
         Connected<CloudUpload>().StartCloudUploadThread();
+}
+
+bool OwesRows(const CProject& project, TimeRange recorded)
+{
+    constexpr double LongestOutageSeconds = 7 * SecondsPerDay;
+    // So long a service may take to be found away.
+    constexpr double NoticeSeconds = 30;
+    const double age = std::abs(GetLocalTimeSeconds() - recorded.last);
+    if (age > LongestOutageSeconds)
+        return false;
+    const auto lacks = [&](TimeRange pending, ServiceJob rowDue, LoggingService service) {
+        const double period = LoggingPeriod(service);
+        const bool isPending = pending.first > 0 && recorded.first <= pending.last + period &&
+                               recorded.last >= pending.first - period;
+        return isPending || (project.IsMeasuring() && age < NoticeSeconds && project.run.serviceJobs.Has(rowDue));
+    };
+    const auto settings = Settings();
+    const std::scoped_lock lock(project.remote.lock);
+    return (IsInUse(settings->sqlConnections, project.settings.sqlConnection) &&
+            lacks(project.remote.sqlReupload, ServiceJob::SqlRowDue, LoggingService::Sql)) ||
+           (IsInUse(settings->cloudConnections, project.settings.cloudConnection) &&
+            lacks(project.remote.cloudReupload, ServiceJob::CloudValuesDue, LoggingService::Cloud));
+}
+
+void OnceRowsAreSent(CProject& project, TimeRange recorded, const std::function<void()>& work)
+{
+    if (OwesRows(project, recorded))
+        AwaitedRows().push_back({project.weak_from_this(), recorded, work});
+    else
+        work();
+}
+
+void FollowSentRows()
+{
+    std::vector<std::function<void()>> due;
+    std::vector<std::shared_ptr<CProject>> projects;
+    std::erase_if(AwaitedRows(), [&](const AwaitedRow& awaited) {
+        const std::shared_ptr<CProject> project = awaited.project.lock();
+        if (!project || OwesRows(*project, awaited.recorded))
+            return !project;
+        projects.push_back(project);
+        due.push_back(awaited.work);
+        return true;
+    });
+    for (const auto& work : due)
+        work();
 }

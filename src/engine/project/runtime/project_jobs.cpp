@@ -379,4 +379,5 @@ void RunProjectTick()
         Guarded("CProject::ProcessFileFlags", [&] { ProcessFileFlags(*project); });
         Guarded("CProject::RunScheduledJobs", [&] { RunScheduledJobs(*project); });
     }
+    Guarded("FollowSentRows", FollowSentRows);
 }

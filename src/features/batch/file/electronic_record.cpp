@@ -19,6 +19,7 @@
 #include "engine/project/file/file_names.h"
 #include "engine/project/file/follow_up_files.h"
 #include "engine/project/file/recording_lock.h"
+#include "engine/project/lifecycle/kept_backlog.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/state/remote_state.h"
 #include "engine/project/recording/format/data_file_index.h"
@@ -189,8 +190,11 @@ bool MakeEresFile(CProject& project, const QString& suffix, bool interactive, co
         return Fail(Format("%s (%s)", record.path, rule.database));
     if (resultPath)
         *resultPath = record.path;
-    // The printouts of a finished automatic file are still to read it.
-    if (project.settings.electronicRecords.deleteAutoFile)
-        Connected<PrintQueue>().AfterJobsOf(project, [=, &project] { DeleteSources(project, dataFile, *packed); });
+    // The printouts of a finished automatic file are still to read it, and what its database has missed.
+    if (project.settings.electronicRecords.deleteAutoFile) {
+        const auto remove = [=, &project] { DeleteSources(project, dataFile, *packed); };
+        Connected<PrintQueue>().AfterJobsOf(
+            project, [=, &project, range = times.range] { OnceRowsAreSent(project, range, remove); });
+    }
     return true;
 }

@@ -8,6 +8,7 @@
 #include "common/log/step_trace.h"
 #include "common/system/program_state.h"
 #include "common/time/calendar.h"
+#include "common/time/clock.h"
 #include "engine/hooks/automatic_export.h"
 #include "engine/hooks/plugin_hooks.h"
 #include "engine/hooks/script_host.h"
@@ -15,6 +16,7 @@
 #include "engine/project/dataops/project_files.h"
 #include "engine/project/file/file_names.h"
 #include "engine/project/file/relocation.h"
+#include "engine/project/lifecycle/kept_backlog.h"
 #include "engine/project/math/math_preparation.h"
 #include "engine/project/math/sample_window.h"
 #include "engine/project/model/project.h"
@@ -253,10 +255,12 @@ QStringList TakeSurplusFiles(CProject& project, const QString& oldFile)
     SortByAge(finished, state.recordedOrder, oldFile, project.settings.autoFile.mode == AutoFileMode::Extended);
     QStringList surplus;
     for (int index = 0; index < std::ssize(finished) - project.settings.autoFile.filesToKeep; ++index) {
-        // Its batch file may wait for a drive.
-        if (std::ranges::find(state.pendingRecords, finished[index].name, &AutoEresFileInfo::name) ==
-            state.pendingRecords.end())
-            surplus << finished[index].path;
+        // Its batch file may wait for a drive, or a database for its rows.
+        const AFInfo& file = finished[index];
+        const TimeValue end = index + 1 < std::ssize(finished) ? finished[index + 1].firstTime : GetLocalTimeSeconds();
+        if (std::ranges::find(state.pendingRecords, file.name, &AutoEresFileInfo::name) == state.pendingRecords.end() &&
+            !OwesRows(project, {file.firstTime, std::max(file.lastTime, end)}))
+            surplus << file.path;
     }
     // A series may have run for years before only its newest files are kept.
     const QSet<QString> known(surplus.begin(), surplus.end());
