@@ -1,6 +1,7 @@
 #include "app/core/queued_commands.h"
 
 #include "common/connector.h"
+#include "common/files/lost_drives.h"
 #include "common/log/service_message.h"
 #include "common/time/clock.h"
 #include "engine/hooks/batch_files.h"
@@ -40,6 +41,19 @@ CommandOutcome ConfigureUnitWhenOpen(BatchSession& session, MainFrameCommandInfo
         command.firstTryTime = now;
     command.dueTime = GetLocalTimeSeconds() + UnitRetrySeconds;
     return now - command.firstTryTime < UnitPatienceSeconds ? CommandOutcome::Retry : CommandOutcome::Done;
+}
+
+/// The end of a batch writes to its drive, and no other unit waits until a silent one is given up.
+CommandOutcome StopBatchOnceDriveIsKnown(BatchSession& session, MainFrameCommandInfo& command)
+{
+    constexpr double LookSeconds = 0.1;
+    const std::shared_ptr<CProject> project = session.UnitProject(command.param4);
+    if (project && project->IsMeasuring() && IsDriveLate(project->files.path)) {
+        command.dueTime = GetLocalTimeSeconds() + LookSeconds;
+        return CommandOutcome::Retry;
+    }
+    session.StopRequestedBatch(RequestFor(command, command.param4));
+    return CommandOutcome::Done;
 }
 
 void StartBatch(BatchSession& session, MainFrameCommandInfo& command)
@@ -86,8 +100,7 @@ std::optional<CommandOutcome> RunBatchCommand(MainFrameCommandInfo& command)
         StartBatch(session, command);
         break;
     case MF_CMD_BATCH_STOP:
-        session.StopRequestedBatch(RequestFor(command, command.param4));
-        break;
+        return StopBatchOnceDriveIsKnown(session, command);
     case MF_CMD_BATCH_UNIT_CONFIG:
         session.ConfigureUnit(RequestFor(command, command.value));
         break;

@@ -504,6 +504,51 @@ TEST_F(Session, ABatchThatBeganOnAFullDiskIsThereAtTheNextStartOnceTheDiskHasRoo
     EXPECT_TRUE(ReadTestFile(TestPath("#bm_autostart.inf")).contains("Bread_1"));
 }
 
+TEST_F(Session, ABatchThatEndsWhileItsDiskIsFullIsFiledWholeOnceThereIsRoom)
+{
+    Start();
+    meter.SetValues({1});
+    ASSERT_TRUE(manager.StartBatch(0, Silent));
+    const QString dataFile = oven->files.onlineDataFile;
+    QFile::remove(dataFile);
+    ASSERT_TRUE(QFile::link("/dev/full", dataFile));
+    Run(40);
+    ASSERT_TRUE(manager.StopBatch(0, Silent));
+    EXPECT_TRUE(Listed().empty());
+    QFile::remove(dataFile);
+    Run(75);
+    ASSERT_EQ(Listed().size(), 1u);
+    EXPECT_EQ(ValuesIn(Listed().at(0).path).size(), 41u);
+}
+
+TEST_F(Session, BatchesOfOneNameThatEndWhileTheirDriveIsUnmountedAreFiledApart)
+{
+    const MountedDrive drive(TestPath("drive"));
+    if (!drive.IsAllowed())
+        GTEST_SKIP() << "needs the right to mount";
+    ScriptedDevice& scale = engine.devices.AddScripted(1);
+    AddUnit(scale, "drive/Pan");
+    session.masks[0].numbering.used = false;
+    Start();
+    const auto runBatch = [&](float value) {
+        scale.SetValues({value});
+        ASSERT_TRUE(manager.StartBatch(1, Silent));
+        Run(3);
+        ASSERT_TRUE(manager.StopBatch(1, Silent));
+    };
+    runBatch(1);
+    ASSERT_EQ(Listed().size(), 1u);
+    ASSERT_TRUE(drive.Unmount());
+    runBatch(2);
+    runBatch(3);
+    EXPECT_EQ(Listed().size(), 1u);
+    ASSERT_TRUE(drive.Mount());
+    Run(75);
+    ASSERT_EQ(Listed().size(), 3u);
+    for (const int batch : {0, 1, 2})
+        EXPECT_THAT(ValuesIn(Listed()[batch].path), testing::AllOf(testing::SizeIs(4), Each(batch + 1)));
+}
+
 TEST_F(Session, ChangesOfTheAutomaticFileCostNoBatchItsData)
 {
     oven->settings.autoFile.triggers.Set(AutoFileTrigger::Alarm);
@@ -571,8 +616,10 @@ TEST_F(Session, ASessionWhoseDriveComesLaterThanTheProgramGoesOnWithItsBatch)
     EXPECT_FALSE(manager.RestoreAutostartSessions());
     Run(61);
     EXPECT_FALSE(manager.IsActive());
+    EXPECT_TRUE(manager.MayRestoreBatches());
     ASSERT_TRUE(QFile::rename(TestPath("away"), session.file));
     Run(61);
+    EXPECT_FALSE(manager.MayRestoreBatches());
     EXPECT_EQ(manager.RunningBatchName(0), "Bread_1");
     Run(2);
     ASSERT_TRUE(manager.StopBatch(0, Silent));

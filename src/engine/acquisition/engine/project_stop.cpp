@@ -5,6 +5,7 @@
 #include "common/busy.h"
 #include "common/files/file_work.h"
 #include "common/files/files.h"
+#include "common/files/lost_drives.h"
 #include "common/files/paths.h"
 #include "common/format.h"
 #include "common/log/guarded.h"
@@ -193,8 +194,11 @@ void EndRecording(CProject& project)
     const ProjectLock lock(project);
     SaveLastData(project);
     EndAlarmsAndOutputs(project);
-    // What a drive that was given up has yet to get waits for it in the save manager.
-    TheSaveManager().WaitForProjectSaved(project, SaveWaitSeconds);
+    // What a drive that was given up has yet to get waits for it in the save manager. The other units do not wait for
+    // that of a batch, either.
+    const bool isHeld = project.batch.linked && (project.saving.writeError == WriteErrorState::Reported ||
+                                                 IsDriveSilent(project.files.path));
+    TheSaveManager().WaitForProjectSaved(project, isHeld ? 0 : SaveWaitSeconds);
     if (project.settings.autoFile.IsOn())
         CloseAutoFileEntry(project);
     if (!TheEngine().keepStartTimes)

@@ -102,6 +102,9 @@ void WaitForPendingSaves(CProject& project)
     });
     SaveManager& manager = TheSaveManager();
     const PaintedWaits waits;
+    // What has waited for its disk with a unit's batch gets its last attempt now.
+    if (project.saving.writeError == WriteErrorState::Reported)
+        manager.ResolveFailedSaves(project);
     if (isCopy || manager.WaitForProjectSaved(project, SaveWaitSeconds))
         return;
     manager.ResolveFailedSaves(project);

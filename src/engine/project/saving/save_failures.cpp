@@ -12,6 +12,7 @@
 #include "engine/project/saving/project_upkeep.h"
 #include "engine/project/saving/save_worker.h"
 #include "engine/settings/messages/messages.h"
+#include "platform/stop_signal.h"
 
 #include <algorithm>
 
@@ -31,6 +32,12 @@ auto IsExpendableOf(const CProject& project)
     return [belongs = BelongsTo(project)](const QueuedSave& request) {
         return belongs(request) && request.kind != SaveKind::ProjectAlarms;
     };
+}
+
+/// A unit's batch is filed when it is whole, however late its disk has room or its drive comes back.
+bool WaitsForDisk(const CProject& project)
+{
+    return project.batch.linked && !project.document.closing && !platform::IsStopRequested();
 }
 
 bool HoldsAlarms(const QueuedSave& request)
@@ -163,10 +170,13 @@ SaveWorker::Outcome SaveWorker::HandleProjectDataFailure(QueuedSave& request, CP
     // Of fast scans, a single request holds more than the limit, and would be lost by one failure.
     const bool isFirstTry = request.scansPerRequest > request.pendingLimit && request.errorCount == 1;
     // A server that restarts takes everything once it answers.
-    const bool isSilent = request.hasMetSilence && m_pending.Bytes() < MostBytesForSilence;
-    const bool mayWait = waitingScans <= request.pendingLimit || ((isFirstTry || isSilent) && !canMove);
-    if (!movesAtOnce && !m_shuttingDown && mayWait)
+    const bool isHeld = (request.hasMetSilence || WaitsForDisk(project)) && m_pending.Bytes() < MostBytesForSilence;
+    const bool isWithinLimit = waitingScans <= request.pendingLimit || (isFirstTry && !canMove);
+    if (!movesAtOnce && !m_shuttingDown && (isWithinLimit || (isHeld && !canMove))) {
+        if (!isWithinLimit)
+            ReportProjectDataError(project);
         return Outcome::Kept;
+    }
 
     ReportProjectDataError(project);
     const QString oldPlace = project.files.path.Get();
@@ -250,7 +260,7 @@ bool SaveWorker::ResolveFailedSaves(CProject& project)
     }
     ReportProjectDataError(project);
     // A silent drive takes everything once it answers, as long as the program runs and the project is open.
-    if (!m_shuttingDown && IsDriveSilent(oldPlace))
+    if (!m_shuttingDown && (WaitsForDisk(project) || IsDriveSilent(oldPlace)))
         return true;
     for (QueuedSave& request : m_queue)
         request.giveUp |= IsExpendableOf(project)(request);

@@ -296,13 +296,11 @@ bool IsWritingBatchFile()
 
 bool DrainProjectSaves(CProject& project)
 {
-    SaveManager& manager = TheSaveManager();
     const PaintedWaits waits;
-    if (!manager.WaitForProjectSaved(project, SaveWaitSeconds))
+    if (!TheSaveManager().WaitForProjectSaved(project, SaveWaitSeconds))
         return false;
     // The lines that end alarms belong to no project.
-    const std::scoped_lock lock(manager);
-    manager.Drain();
+    SaveHold(project).Drain();
     return true;
 }
 

@@ -3,8 +3,11 @@
 #include "common/connector.h"
 #include "common/files/files.h"
 #include "common/files/folders.h"
+#include "common/files/lost_drives.h"
 #include "common/files/path_substitutions.h"
 #include "common/files/paths.h"
+#include "common/painted_waits.h"
+#include "common/time/clock.h"
 #include "common/time/time_text.h"
 #include "engine/hooks/plugin_hooks.h"
 #include "engine/project/file/file_names.h"
@@ -58,7 +61,7 @@ public:
         SaveManager& saves = TheSaveManager();
         if (saves.CanUseAlternativeDirectory() && saves.HasPendingSave(m_project, SaveKind::ProjectData))
             saves.ResolveFailedSaves(m_project);
-        if (!DrainProjectSaves(m_project))
+        if (!AwaitLastScans() || !DrainProjectSaves(m_project))
             return false;
         if (m_project.saving.inAlternativeFolder && !FileExists(BesideProject()))
             return LeaveBesideProject();
@@ -73,6 +76,21 @@ public:
     const QString& Target() const { return m_target; }
 
 private:
+    /// The other units do not wait for a disk that refuses them, or a drive that is away.
+    bool AwaitLastScans() const
+    {
+        constexpr double LongestWaitSeconds = 30;
+        constexpr int PollMilliseconds = 20;
+        const PaintedWaits waits;
+        for (const double start = GetPerformanceSeconds(); !TheSaveManager().WaitForProjectSaved(m_project, 0);
+             SleepMilliseconds(PollMilliseconds)) {
+            if (m_project.saving.writeError != WriteErrorState::None || IsDriveSilent(m_project.files.path) ||
+                GetPerformanceSeconds() - start > LongestWaitSeconds)
+                return false;
+        }
+        return true;
+    }
+
     QString BesideProject() const { return ReplaceFileExtension(m_project.files.path, BatchFileExtension); }
 
     bool Pack(const QString& path, Flags<BatchFileOption> options = BatchFileOption::WhollyHere)

@@ -2,6 +2,7 @@
 
 #include "common/connector.h"
 #include "common/files/files.h"
+#include "common/files/lost_drives.h"
 #include "common/format.h"
 #include "common/painted_waits.h"
 #include "common/time/clock.h"
@@ -10,6 +11,7 @@
 #include "engine/audit/audit_trail.h"
 #include "engine/hooks/external_control.h"
 #include "engine/hooks/plugin_hooks.h"
+#include "engine/project/dataops/autofiles/auto_file_list.h"
 #include "engine/project/file/file_names.h"
 #include "engine/project/model/interfaces/measurement_control.h"
 #include "engine/project/model/project.h"
@@ -43,12 +45,14 @@ void WaitForNextSecond()
     SleepMilliseconds(1 + static_cast<int>((std::floor(now) + 1 - now) * MillisecondsPerSecond));
 }
 
-/// A batch never goes on in the file of an earlier one of its name.
-QString ChooseDataName(const CProject& project, const QString& batchName)
+/// A batch never goes on in the file of an earlier one of its name. That may be on a drive which is away just now, or
+/// yet to be written.
+QString ChooseDataName(const CProject& project, const QString& batchName, const std::vector<BatchInfo>& unfiled)
 {
     const auto isTaken = [&](const QString& name) {
         const QString home = project.settings.home.path;
-        return FileExists(MakeSubDataFileName(project.files.path, name)) ||
+        return FindAutoFile(project, name) >= 0 || std::ranges::count(unfiled, name, &BatchInfo::dataName) > 0 ||
+               FileExists(MakeSubDataFileName(project.files.path, name)) ||
                (!home.isEmpty() && FileExists(MakeSubDataFileName(home, name)));
     };
     const QString title = MakeBatchFileTitle(batchName);
@@ -203,7 +207,7 @@ void BatchManager::BeginBatch(CProject& project, BatchInfo batch)
 
     batch.state = BatchState::Running;
     batch.projectPath = Snapshot()->units[batch.unit].projectName;
-    batch.dataName = ChooseDataName(project, batch.name);
+    batch.dataName = ChooseDataName(project, batch.name, m_unfiled);
     {
         const ProjectLock lock(project);
         project.batch.batchName = batch.name;
@@ -361,7 +365,8 @@ void BatchManager::WatchUnits(bool retryDue)
                 RunUnitProject(unit, true);
         } else if (project && recording && !project->IsMeasuring()) {
             EndUnitBatches(unit);
-        } else if (recording && recording->state == BatchState::FinishedByScript) {
+        } else if (recording && recording->state == BatchState::FinishedByScript &&
+                   !(project && IsDriveLate(project->files.path))) {
             StopBatch(unit, BatchTrigger::Automatic);
         } else if (project && session->units[unit].inputsChanged) {
             ApplyInputs(*project, unit);
