@@ -2,7 +2,9 @@
 
 #include "common/busy.h"
 #include "common/files/files.h"
+#include "common/files/folders.h"
 #include "common/files/lost_drives.h"
+#include "common/files/paths.h"
 #include "common/log/guarded.h"
 #include "common/prompts.h"
 #include "common/system/program_state.h"
@@ -16,6 +18,7 @@
 #include "engine/project/dataops/gaps/gap_import.h"
 #include "engine/project/dataops/gaps/gap_projects.h"
 #include "engine/project/events/channel_event_edit.h"
+#include "engine/project/file/file_names.h"
 #include "engine/project/file/follow_up_files.h"
 #include "engine/project/file/online_recovery.h"
 #include "engine/project/file/project_file.h"
@@ -38,6 +41,7 @@
 #include "engine/project/runtime/device_updates.h"
 #include "engine/project/runtime/scheduled_jobs.h"
 #include "engine/project/saving/save_manager.h"
+#include "engine/project/thermal/image_file_names.h"
 #include "engine/settings/messages/messages.h"
 #include "engine/settings/startup/startup_settings.h"
 
@@ -151,22 +155,47 @@ bool AwaitsDisk(const CProject& project)
            (project.IsMeasuring() && project.saving.writeError != WriteErrorState::None);
 }
 
-/// The user is told once.
-bool AwaitsBatchDrive(const CProject& project)
+using LastLooks = std::map<std::weak_ptr<const CProject>, double, std::owner_less<>>;
+
+/// At the batch folders that are away or full, of which the user has been told.
+LastLooks& LooksAtBatchFolders()
 {
-    static std::set<std::weak_ptr<const CProject>, std::owner_less<>> told;
-    std::erase_if(told, [](const auto& each) { return each.expired(); });
+    static LastLooks looks;
+    std::erase_if(looks, [](const auto& look) { return look.first.expired(); });
+    return looks;
+}
+
+bool HasRoomFor(const QString& dataFile, QString folder)
+{
+    constexpr double RoomBesideData = 1'000'000; // for the project's file, its alarms and its events
+    double bytes = RoomBesideData + static_cast<double>(GetFileSize64(dataFile));
+    for (const QString& images : ListIRImageFiles(dataFile))
+        bytes += static_cast<double>(GetFileSize64(images));
+    if (const qsizetype placeholder = folder.indexOf(u'$'); placeholder >= 0)
+        folder = GetFileDirectory(folder.left(placeholder));
+    return !IsDirectory(folder) || GetFreeDiskSpace(folder) >= bytes;
+}
+
+bool AwaitsBatchFolder(const CProject& project, const QString& dataFile)
+{
+    constexpr double LookSeconds = 2;
+    LastLooks& looks = LooksAtBatchFolders();
+    const auto last = looks.find(project.weak_from_this());
+    const double now = GetPerformanceSeconds();
+    if (last != looks.end() && now - last->second < LookSeconds)
+        return true;
     const ElectronicRecords& records = project.settings.electronicRecords;
-    for (const QString& place : {records.destinationFolder, records.database}) {
-        if (IsDriveLate(place))
-            return true;
-        if (!IsDriveAway(place))
-            continue;
-        if (told.insert(project.weak_from_this()).second)
-            AddDeviceMessage(MessageKind::BatchFileError, place);
+    const std::array places{records.destinationFolder, records.database};
+    const auto away = std::ranges::find_if(
+        places, [](const QString& place) { return !IsAnswering(place) || IsDriveAway(place); });
+    if (away != places.end() && last == looks.end())
+        AddDeviceMessage(MessageKind::BatchFileError, *away);
+    // Whether a file fits is only known once that was tried.
+    if (away != places.end() || (last != looks.end() && !HasRoomFor(dataFile, records.destinationFolder))) {
+        looks[project.weak_from_this()] = now;
         return true;
     }
-    told.erase(project.weak_from_this());
+    looks.erase(project.weak_from_this());
     return false;
 }
 
@@ -193,12 +222,13 @@ void MakeNextElectronicRecord(CProject& project)
         return;
     const AutoEresFileInfo record = files.pendingRecords.front();
     lock.unlock();
+    const QString dataFile = MakeSubDataFileName(GetDataBasePath(project), record.name);
     if (record.options == 0) {
         // In the alternative saving folder a batch file would get no data.
         const bool isRelocated = project.saving.inAlternativeFolder;
         if (!isRelocated && AwaitsDisk(project))
             return; // The drive at home may not answer.
-        if (isRelocated || AwaitsBatchDrive(project))
+        if (isRelocated || AwaitsBatchFolder(project, dataFile))
             return NoteWaitingRecords(project, false);
     }
     if (!lock.try_lock())
@@ -209,9 +239,17 @@ void MakeNextElectronicRecord(CProject& project)
     files.makingRecord = true;
     // The file may be deleted once it is filed.
     Guarded("CProject::QueueWaitingPrintouts", [&] { QueueWaitingPrintouts(project); });
+    bool made = false;
     Guarded("CProject::MakeEresFile",
-            [&] { Connected<BatchFiles>().MakeEresFile(project, record.name, record.options != 0); });
+            [&] { made = Connected<BatchFiles>().MakeEresFile(project, record.name, record.options != 0); });
     files.makingRecord = false;
+    if (!made && record.options == 0 && FileExists(dataFile) &&
+        !HasRoomFor(dataFile, project.settings.electronicRecords.destinationFolder)) {
+        LooksAtBatchFolders()[project.weak_from_this()] = GetPerformanceSeconds();
+        lock.lock();
+        files.pendingRecords.insert(files.pendingRecords.begin(), record);
+        lock.unlock();
+    }
     NoteWaitingRecords(project, true);
 }
 
