@@ -47,6 +47,14 @@ bool ComesUnawaited(ScriptKind kind)
            kind == ExternalControlScript;
 }
 
+/// It may refuse the start or stop that it belongs to, and gives a batch its inputs.
+bool IsPreparation(const ScriptInfo& script)
+{
+    const ScriptKind kind = script.context.kind;
+    return kind == ScriptKindOf(ScriptEvent::DaqPreparation) || kind == ScriptKind::BatchSessionStart ||
+           kind == ScriptKind::BatchSessionStop;
+}
+
 /// It would find the file that a measurement has just finished without its end. A disk that fails does not hold it up
 /// for ever.
 bool AwaitsSaves(const ScriptInfo& script)
@@ -165,10 +173,7 @@ bool ScriptRunner::RunPreparation()
 {
     // Whoever awaits the running one would get the answer of this.
     return m_current && !m_current->context.awaited &&
-           TheScriptQueue().RunInBetween([this](ScriptInfo& script) { Run(script); },
-                                         [](const ScriptInfo& script) {
-                                             return script.context.kind == ScriptKindOf(ScriptEvent::DaqPreparation);
-                                         });
+           TheScriptQueue().RunInBetween([this](ScriptInfo& script) { Run(script); }, IsPreparation);
 }
 
 void ScriptRunner::LetOthersBeServed()

@@ -84,7 +84,8 @@ public:
 
 private:
     void Run(ScriptInfo& script);
-    /// That of a start which has come while the running script waits for its user. Later it could not refuse any more.
+    /// That of a start or stop which the running script has asked for, or which has come while it waits for its user.
+    /// Later it could not refuse any more.
     bool RunPreparation();
 
     static inline ScriptRunner* running = nullptr;

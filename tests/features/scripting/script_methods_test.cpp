@@ -988,6 +988,9 @@ TEST_F(Scripts, BatchesAreRunFiledAndFound)
             "BatchFindDBBatch(\"\", \"br*\", \"\", 0) & BDBChangeBatchName(\"\", BDBGetTree(\"\", \"\", 0)(0), \"Rye\", 0) & BDBGetTree(\"\", \"\", 2)(0)"),
         "1Oven\nRye");
     EXPECT_EQ(Value(move + " & BatchGetUnitBatch(2, 0) & BatchGetUnitProject(1) & BatchStart(2, 0)"), "1Cake1");
+    const auto running = TheBatchManager().Snapshot();
+    EXPECT_EQ(running->Batch(running->GetRunningBatchOfUnit(1))->fields[0].value.trimmed(), "2")
+        << "a batch that a script starts has its inputs, too";
 }
 
 TEST_F(Scripts, AScheduledScriptStartsAMeasurementWithoutAQuestionToAUserWhoNeedNotBeThere)
