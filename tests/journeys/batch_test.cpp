@@ -8,6 +8,8 @@
 #include "engine/project/model/open_projects.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/state/recorded_data.h"
+#include "engine/project/queues/command_queue.h"
+#include "engine/project/runtime/start_checks.h"
 #include "engine/settings/program/config_file.h"
 #include "engine/settings/program/settings.h"
 #include "features/batch/session/batch_manager.h"
@@ -149,11 +151,20 @@ TEST(BatchJourney, AUserSetsUpASessionRunsABatchAndOpensItFromTheDatabase)
     EXPECT_THAT(ProjectDocuments(), testing::IsEmpty());
 }
 
+void WriteSessionOf(const ExampleFolder& example)
+{
+    WriteTestFile(example.Path("plant.bms"), "ZELK Batch session file\nSESSION:Plant\t" +
+                                                 example.Path("all.bdb").toUtf8() + '\t' +
+                                                 example.Path("Batches").toUtf8() + "\nUNIT:Oven\t" +
+                                                 example.Path("Demo.pro").toUtf8() + "\nMASK:Standard\nEND:\n");
+}
+
 /// Whether a batch runs on the first unit, as its controller hears it; nothing while the program is busy.
 std::optional<bool> AskAsController(int port)
 {
     const std::unique_ptr<modbus_t, void (*)(modbus_t*)> client{modbus_new_tcp("127.0.0.1", port), modbus_free};
     modbus_set_slave(client.get(), 1);
+    modbus_set_response_timeout(client.get(), 30, 0);
     EXPECT_EQ(modbus_connect(client.get()), 0);
     std::uint8_t runs = 0;
     const int count = modbus_read_bits(client.get(), 0, 1, &runs);
@@ -162,18 +173,53 @@ std::optional<bool> AskAsController(int port)
     return count == 1 ? std::optional(runs != 0) : std::nullopt;
 }
 
+TEST(BatchJourney, NoControllerTakesAUnitForFreeWhileTheQuestionBeforeTheAutostartStands)
+{
+    const ExampleFolder example("0.01");
+    QByteArray keys = ReadTestFile(example.keyFile) + "#LISTEN:\r\n127.0.0.1\r\n";
+    WriteTestFile(example.keyFile, keys.replace("#AUTOSTARTQUESTION:\r\n0", "#AUTOSTARTQUESTION:\r\n30"));
+    QFile::remove(example.Path("Demo.prl"));
+    WriteSessionOf(example);
+    const int port = FreePort();
+    {
+        CZelkApp app;
+        ASSERT_TRUE(app.InitInstance({"zelk", "--ini", example.keyFile}));
+        ChangeSettings([port](BaseConfigInfo& settings) {
+            settings.batch.managerMenu = settings.start.autostart = settings.ecs.active = true;
+            settings.ecs.port = port;
+        });
+        ASSERT_TRUE(SaveBaseConfig());
+        BatchManager& manager = TheBatchManager();
+        ASSERT_TRUE(manager.Load(example.Path("plant.bms")) && manager.StartSession());
+        ASSERT_TRUE(manager.StartBatch(0, BatchTrigger::Automatic));
+        manager.KeepForNextStart();
+        app.ExitInstance();
+    }
+    // As in a new process.
+    TheBatchManager().Unload();
+    TheStartState() = {};
+    while (TheCommandQueue().Withdraw([](const MainFrameCommandInfo&) { return true; })) {
+    }
+
+    DialogDriver user;
+    user.OnDialog([port](QWidget& question) {
+        EXPECT_EQ(AskAsController(port), std::nullopt);
+        question.findChild<QPushButton*>()->click();
+    });
+    CZelkApp app;
+    ASSERT_TRUE(app.InitInstance({"zelk", "--ini", example.keyFile}));
+    EXPECT_EQ(AskAsController(port), true);
+    TheBatchManager().KeepForNextStart();
+    app.ExitInstance();
+}
+
 TEST(BatchJourney, ABatchGoesOnAfterAKillAndAfterAStopOfTheServiceAndOfTheDesktopProgram)
 {
     const ExampleFolder example("0.01");
-    const QByteArray keys = ReadTestFile(example.keyFile) + "#LISTEN:\r\n127.0.0.1\r\n";
-    WriteTestFile(example.keyFile, keys);
-    const int port = FreePort();
+    WriteTestFile(example.keyFile, ReadTestFile(example.keyFile) + "#AUTOSTARTQUESTION:\r\n0\r\n");
     QFile::remove(example.Path("Demo.prl"));
     ASSERT_NO_FATAL_FAILURE(SaveEachScanAtOnce(example.Path("Demo.pro")));
-    WriteTestFile(example.Path("plant.bms"), "ZELK Batch session file\nSESSION:Plant\t" +
-                                                 example.Path("all.bdb").toUtf8() + '\t' +
-                                                 example.Path("Batches").toUtf8() + "\nUNIT:Oven\t" +
-                                                 example.Path("Demo.pro").toUtf8() + "\nMASK:Standard\nEND:\n");
+    WriteSessionOf(example);
     const auto ended = [&](const std::function<void()>& work) {
         CZelkApp app;
         ASSERT_TRUE(app.InitInstance({"zelk", "--ini", example.keyFile}));
@@ -182,10 +228,7 @@ TEST(BatchJourney, ABatchGoesOnAfterAKillAndAfterAStopOfTheServiceAndOfTheDeskto
     };
     // The first run leaves the session with a running batch, as "Smart quit" does.
     ended([&] {
-        ChangeSettings([port](BaseConfigInfo& settings) {
-            settings.batch.managerMenu = settings.start.autostart = settings.ecs.active = true;
-            settings.ecs.port = port;
-        });
+        ChangeSettings([](BaseConfigInfo& settings) { settings.batch.managerMenu = settings.start.autostart = true; });
         ASSERT_TRUE(SaveBaseConfig());
         BatchManager& manager = TheBatchManager();
         ASSERT_TRUE(manager.Load(example.Path("plant.bms")) && manager.StartSession());
@@ -194,20 +237,9 @@ TEST(BatchJourney, ABatchGoesOnAfterAKillAndAfterAStopOfTheServiceAndOfTheDeskto
         manager.KeepForNextStart();
     });
 
-    // Nobody takes the unit for free while the question before the autostart stands.
-    DialogDriver windows;
-    windows.OnDialog([port](QWidget& question) {
-        EXPECT_EQ(AskAsController(port), std::nullopt);
-        question.findChild<QPushButton*>()->click();
-    });
-    ended([port] {
-        EXPECT_EQ(AskAsController(port), true);
-        TheBatchManager().KeepForNextStart();
-    });
-    WriteTestFile(example.keyFile, keys + "#AUTOSTARTQUESTION:\r\n0\r\n");
-
     // At the next start the session's drive is not there yet, and the user quits to try once more.
     ASSERT_TRUE(QFile::rename(example.Path("plant.bms"), TestPath("away")));
+    DialogDriver windows;
     windows.OnDialog([](QWidget& dialog) { dialog.findChild<QPushButton*>()->click(); });
     ended([] {
         ScriptedPrompts user;

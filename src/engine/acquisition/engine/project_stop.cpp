@@ -196,8 +196,8 @@ void EndRecording(CProject& project)
     EndAlarmsAndOutputs(project);
     // What a drive that was given up has yet to get waits for it in the save manager. The other units do not wait for
     // that of a batch, either.
-    const bool isHeld = project.batch.linked && (project.saving.writeError == WriteErrorState::Reported ||
-                                                 IsDriveSilent(project.files.path));
+    const bool isHeld = project.batch.linked &&
+                        (project.saving.writeError == WriteErrorState::Reported || IsDriveSilent(project.files.path));
     TheSaveManager().WaitForProjectSaved(project, isHeld ? 0 : SaveWaitSeconds);
     if (project.settings.autoFile.IsOn())
         CloseAutoFileEntry(project);

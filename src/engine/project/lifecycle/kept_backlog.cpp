@@ -254,8 +254,8 @@ bool OwesRows(const CProject& project, TimeRange recorded)
         return false;
     const auto lacks = [&](TimeRange pending, ServiceJob rowDue, LoggingService service) {
         const double period = LoggingPeriod(service);
-        const bool isPending = pending.first > 0 && recorded.first <= pending.last + period &&
-                               recorded.last >= pending.first - period;
+        const bool isPending =
+            pending.first > 0 && recorded.first <= pending.last + period && recorded.last >= pending.first - period;
         return isPending || (project.IsMeasuring() && age < NoticeSeconds && project.run.serviceJobs.Has(rowDue));
     };
     const auto settings = Settings();

@@ -186,8 +186,8 @@ bool AwaitsBatchFolder(const CProject& project, const QString& dataFile)
         return true;
     const ElectronicRecords& records = project.settings.electronicRecords;
     const std::array places{records.destinationFolder, records.database};
-    const auto away = std::ranges::find_if(
-        places, [](const QString& place) { return !IsAnswering(place) || IsDriveAway(place); });
+    const auto away =
+        std::ranges::find_if(places, [](const QString& place) { return !IsAnswering(place) || IsDriveAway(place); });
     if (away != places.end() && last == looks.end())
         AddDeviceMessage(MessageKind::BatchFileError, *away);
     // Whether a file fits is only known once that was tried.
