@@ -146,6 +146,20 @@ bool NeedsSections(const CProject& project)
     return !project.settings.userCurves.empty() || std::ranges::any_of(project.channels, isComputed);
 }
 
+std::vector<IndexInfo> BuildSegments(const CProject& project, const QString& dataFile, const DataFileTimes& times,
+                                     bool showProgress)
+{
+    BlockReader blocks;
+    if (times.blockCount == 0 || !blocks.Open(GetBlockFormat(project, dataFile), dataFile))
+        return {};
+    std::vector<IndexInfo> segments{{times.range.first, blocks.Format().dataOffset}};
+    if (!project.settings.measurementStarts.keep)
+        AddFlaggedBlocks(segments, project, blocks, showProgress);
+    if (UsesMeasurementStarts(project))
+        AddKeptStarts(segments, project, blocks, times.range);
+    return segments;
+}
+
 /// True when the segment index no longer fits.
 bool PublishTimes(CProject& project, const DataFileTimes& times)
 {
@@ -170,7 +184,7 @@ bool PublishTimes(CProject& project, const DataFileTimes& times)
 
 bool UpdateDataFileInfo(CProject& project, bool showProgress)
 {
-    if (!OpenFileShared(project.files.path, OpenMode::Read))
+    if (!FileExists(project.files.path))
         return false;
     AtomicFlags<ProjectState>& condition = project.run.condition;
     const bool autoFiles = project.settings.autoFile.IsOn();
@@ -200,7 +214,7 @@ bool UpdateDataFileInfo(CProject& project, bool showProgress)
 
     if (!NeedsSections(project))
         return true;
-    std::vector<IndexInfo> segments = BuildSegmentIndex(project, dataFile, true);
+    std::vector<IndexInfo> segments = BuildSegments(project, dataFile, times, true);
     const std::scoped_lock lock(DataFileLock());
     project.recorded.segments = std::move(segments);
     return true;
@@ -266,16 +280,7 @@ double MeasurementStartTolerance(const CProject& project)
 
 std::vector<IndexInfo> BuildSegmentIndex(const CProject& project, const QString& dataFile, bool showProgress)
 {
-    const DataFileTimes times = GetDataFileTimes(project, dataFile);
-    BlockReader blocks;
-    if (times.blockCount == 0 || !blocks.Open(GetBlockFormat(project, dataFile), dataFile))
-        return {};
-    std::vector<IndexInfo> segments{{times.range.first, blocks.Format().dataOffset}};
-    if (!project.settings.measurementStarts.keep)
-        AddFlaggedBlocks(segments, project, blocks, showProgress);
-    if (UsesMeasurementStarts(project))
-        AddKeptStarts(segments, project, blocks, times.range);
-    return segments;
+    return BuildSegments(project, dataFile, GetDataFileTimes(project, dataFile), showProgress);
 }
 
 std::vector<IndexInfo> GetSegmentIndex(const CProject& project, const QString& dataFile, std::int64_t blockCount)
