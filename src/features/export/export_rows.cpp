@@ -107,20 +107,36 @@ bool ExportRows::ReadRow()
     // Thinning begins with the first scan of the range, and drops what is left over at the end.
     const int wanted = m_thins && m_scans == 0 ? 1 : std::max(m_job.settings.scansPerRow, 1);
     int taken = 0;
-    while (taken < wanted && TakeScan())
-        ++taken;
+    for (; taken < wanted && ReadScan(); ++taken) {
+        // A mean is not made of two measurements.
+        m_hasNextScan = taken > 0 && !m_thins && BeginsMeasurement();
+        if (m_hasNextScan)
+            break;
+        TakeScan();
+    }
     if (taken == 0 || (m_thins && taken < wanted))
         return false;
     CollectEvents();
     return true;
 }
 
-bool ExportRows::TakeScan()
+/// Unlike an automatic file that goes on with one.
+bool ExportRows::BeginsMeasurement() const
 {
-    if (!KeepsGoing() || !m_pass.Next())
-        return false;
+    return m_reader.BlockFlags().Has(BlockFlag::SectionStart) ||
+           (m_reader.StartsSection() && m_reader.FileIndex() == m_fileIndex);
+}
+
+bool ExportRows::ReadScan()
+{
+    return std::exchange(m_hasNextScan, false) || (KeepsGoing() && m_pass.Next());
+}
+
+void ExportRows::TakeScan()
+{
     ++m_scans;
     m_time = m_reader.Time();
+    m_fileIndex = m_reader.FileIndex();
     const double weight =
         !m_thins && m_job.settings.scansPerRow > 1 && HasUnequalSteps(m_project.settings) ? m_reader.Step() : 1;
     for (Column& column : m_columns) {
@@ -132,7 +148,6 @@ bool ExportRows::TakeScan()
         column.sum += static_cast<float>(value.value) * weight;
         column.weight += weight;
     }
-    return true;
 }
 
 bool ExportRows::KeepsGoing()

@@ -50,7 +50,9 @@ public:
 
 private:
     bool ReadRow();
-    bool TakeScan();
+    bool BeginsMeasurement() const;
+    bool ReadScan();
+    void TakeScan();
     bool KeepsGoing();
     void CollectEvents();
 
@@ -64,6 +66,8 @@ private:
     TimeValue m_origin = 0;
     TimeValue m_time = 0;
     std::int64_t m_scans = 0;
+    int m_fileIndex = -1;       ///< of the scan that was taken last
+    bool m_hasNextScan = false; ///< read, and left for the next row
     std::int64_t m_skippedBlocks = 0;
     bool m_isAltered = false;
     bool m_hasRow = false; ///< which comes after the altered one

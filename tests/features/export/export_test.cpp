@@ -224,6 +224,20 @@ TEST_F(Export, AveragingEndsWithExactlyThePendingScansAndThinningKeepsTheLastVal
     EXPECT_EQ(rows(1, 12, 3), "10\",1.0\r\n13\",3.0\r\n16\",7.0\r\n19\",10.0\r\n");
 }
 
+TEST_F(Export, AMeanIsOfOneMeasurementThoughOfSeveralAutomaticFiles)
+{
+    constexpr int SectionStart = 1;
+    const ExportSettings settings{
+        .type = ExportType::Ascii, .index = ExportIndex::None, .scansPerRow = 3, .items = NoHeader};
+    Prepare();
+    Record(0, 5, SectionStart);
+    Record(86400, 4, SectionStart);
+    EXPECT_EQ(Exported(settings, {.channels = {1}}), "1.0\r\n3.5\r\n86401.0\r\n86403.0\r\n");
+
+    RecordInAutoFiles(2, 8);
+    EXPECT_EQ(Exported(settings, {.range = {Start, Start + 7}, .channels = {1}}), "1.0\r\n4.0\r\n6.5\r\n");
+}
+
 TEST_F(Export, EveryHeaderLineAndEventsOfThinnedScans)
 {
     struct Batch : BatchFiles {
