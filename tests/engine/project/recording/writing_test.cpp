@@ -356,6 +356,29 @@ TEST_F(Writing, ExportLines)
     }
 }
 
+TEST_F(Writing, ExportLinesOfFastScansWithADecimalCommaBetweenCommas)
+{
+    project->settings.interval.seconds = 0.25;
+    Prepare();
+    TheLocaleSettings().decimalSeparator = ',';
+    AutoExportSettings& settings = project->settings.automation.autoExport;
+    settings.delimiter = ',';
+    settings.exportEvents = true;
+    settings.invalidOutput = InvalidDataOutput::Text;
+    settings.invalidText = "none, \"0\"";
+    project->run.scanTime = Start + 0.25;
+    project->channels[0].settings.decimals = 4;
+    project->channels[0].run.current = {0, 1.5f};
+    project->channels[1].settings.decimals = 0;
+    project->channels[1].run.current = {0, 2};
+    project->channels[2].run.current = {4, 0};
+    project->events.pendingExportText = QString::fromUtf8("Дверь, 2");
+    SaveExportData(*project);
+    Flush();
+    EXPECT_EQ(ReadTestFile(TestPath("Plant.csv")).toStdString(),
+              "\"24.12.2024 13:05:09.250\",Дверь_ 2,\"1,5000\",2,\"none, \"\"0\"\"\"\r\n");
+}
+
 } // namespace
 
 TEST_F(RecordingFixture, TheLogSaysWhyAScanWasLost)

@@ -2,6 +2,7 @@
 
 #include "common/format.h"
 #include "common/log/log.h"
+#include "common/strings/exported_text.h"
 #include "common/time/locale_settings.h"
 #include "common/time/time_text.h"
 #include "engine/project/file/file_names.h"
@@ -19,7 +20,18 @@ constexpr int UsualColumnWidth = 15;
 constexpr int RoomForTimeAndText = 200;
 constexpr int MostDecimals = 15;
 
-void AppendNumber(QByteArray& line, double value, int decimals)
+/// A decimal comma may be the separator, too.
+void AppendCell(QByteArray& line, char separator, QByteArrayView cell)
+{
+    const bool quotes = cell.contains(separator);
+    line += separator;
+    if (quotes)
+        line += '"' + cell.toByteArray().replace('"', "\"\"") + '"';
+    else
+        line += cell;
+}
+
+void AppendNumber(QByteArray& line, char separator, double value, int decimals)
 {
     // Room for the largest double.
     std::array<char, std::numeric_limits<double>::max_exponent10 + MostDecimals + 4> digits;
@@ -27,7 +39,7 @@ void AppendNumber(QByteArray& line, double value, int decimals)
                                     std::clamp(decimals, 0, MostDecimals))
                           .ptr;
     std::replace(digits.data(), end, '.', TheLocaleSettings().decimalSeparator);
-    line.append(digits.data(), end - digits.data());
+    AppendCell(line, separator, {digits.data(), end});
 }
 
 QString TakeEventText(CProject& project)
@@ -42,17 +54,18 @@ QByteArray BuildLine(CProject& project)
     const char separator = static_cast<char>(settings.delimiter);
     const QByteArray invalid = settings.invalidOutput == InvalidDataOutput::Value
                                    ? FormatBytes("%g", settings.invalidValue)
-                                   : ToCodePage(settings.invalidText);
+                                   : ToStoredText(settings.invalidText);
     const DataReduction& reduction = project.settings.reduction;
     const bool means = reduction.type == ReductionType::Controlled && reduction.saveMeans;
     // Or the values would no longer stand in their columns.
-    const QByteArray eventText =
-        ToCodePage(TakeEventText(project)).replace(separator, '_').replace('\r', ' ').replace('\n', ' ');
+    const QByteArray eventText = ToStoredText(TakeEventText(project).replace(QLatin1Char(separator), u'_'))
+                                     .replace('\r', ' ')
+                                     .replace('\n', ' ');
 
     const std::scoped_lock lock(project.history.lock);
     // A setting that is changed meanwhile must not change the dates within a file.
-    QByteArray line =
-        FormatBytes("\"%s\"", FormatDateTime(project.run.scanTime, TimeLayout::DateTime, MonthStyle::Number));
+    const TimeLayout layout = project.settings.interval.seconds < 1 ? TimeLayout::Milliseconds : TimeLayout::DateTime;
+    QByteArray line = FormatBytes("\"%s\"", FormatDateTime(project.run.scanTime, layout, MonthStyle::Number));
     line.reserve(project.channels.Count() * UsualColumnWidth + RoomForTimeAndText);
     if (settings.exportEvents)
         line += separator + eventText;
@@ -60,14 +73,15 @@ QByteArray BuildLine(CProject& project)
         if (!channel.settings.display.Has(DisplayFlag::Export))
             continue;
         const RunningSum mean = std::exchange(channel.run.savedMean, {});
-        line += separator;
         if (means ? mean.count > 0 : channel.run.current.IsValid())
-            AppendNumber(line, means ? mean.sum / mean.count : channel.run.current.value, channel.settings.decimals);
+            AppendNumber(line, separator, means ? mean.sum / mean.count : channel.run.current.value,
+                         channel.settings.decimals);
         else
-            line += invalid;
+            AppendCell(line, separator, invalid);
     }
     line += "\r\n";
-    return line;
+    // The mark of UTF-8 may stand only at the beginning of a file.
+    return settings.overwrite ? ToExportedText(line) : NeedsUtf8(line) ? FromStoredText(line).toUtf8() : line;
 }
 
 } // namespace
