@@ -28,9 +28,11 @@ constexpr std::chrono::milliseconds Slice{25};
 /// A disk that keeps failing does not hold an export up for ever.
 constexpr double LongestSaveWait = 30;
 
-bool WaitsForTrigger(const CProject& project)
+/// The files of earlier runs are complete.
+bool WaitsForTrigger(const CProject& project, const QString& dataFile)
 {
-    return project.run.triggerState == TriggerState::WaitingForStart;
+    return project.run.triggerState == TriggerState::WaitingForStart &&
+           (dataFile.isEmpty() || IsSamePath(dataFile, project.files.onlineDataFile));
 }
 
 /// While the project's drive is away, nobody can read what was recorded there before.
@@ -78,7 +80,7 @@ ExportQueue::~ExportQueue() = default;
 
 bool ExportQueue::ExportProjectDataWhenIdle(CProject& project, const ExportRequest& request)
 {
-    if (WaitsForTrigger(project))
+    if (WaitsForTrigger(project, request.dataFile))
         return false;
     TheSaveManager().WaitForProjectSaved(project, LongestSaveWait);
     return ExportProjectData(project, request);
@@ -86,7 +88,7 @@ bool ExportQueue::ExportProjectDataWhenIdle(CProject& project, const ExportReque
 
 void ExportQueue::QueueExport(CProject& project, const QString& dataFile)
 {
-    if (WaitsForTrigger(project))
+    if (WaitsForTrigger(project, dataFile))
         return;
     const bool isIncomplete = LacksDataAtHome(project, dataFile);
     const std::scoped_lock lock(m_mutex);

@@ -270,33 +270,19 @@ QStringList TakeSurplusFiles(CProject& project, const QString& oldFile)
     return surplus;
 }
 
-void DeleteOldestFiles(CProject& project, const QString& oldFile)
-{
-    if (project.settings.autoFile.filesToKeep <= 0)
-        return;
-    const QStringList surplus = TakeSurplusFiles(project, oldFile);
-    QStringList names;
-    for (const QString& path : surplus) {
-        names << GetFileNameOfPath(path);
-        QStringList files{path};
-        if (project.settings.format.saveMode == SaveMode::ChangedValues)
-            files.append(MakeDeviceDataFileName(path));
-        if (!Connected<AutomaticExport>().DeleteAfterExport(path, files)) {
-            // Its drive may be away, and bring it back when the series has come round to its name.
-            QueueReplacement(project, path);
-            std::for_each(files.begin() + 1, files.end(), QueueDeletion);
-        }
-    }
-    if (!surplus.isEmpty())
-        QueueImageDeletion(GetFileDirectory(surplus.front()), names);
-}
-
-/// The file that a change has closed.
+/// The file that a change or the end of a run has closed.
 struct FinishedFile {
+    explicit FinishedFile(const CProject& project)
+        : path(project.files.onlineDataFile), name(project.autoFiles.onlineName),
+          start(std::max<TimeValue>(project.autoFiles.fileStartTime, project.run.startTime)),
+          lastSaveTime(project.recording.lastSaveTime)
+    {
+    }
+
     QString path;
     QString name;
-    TimeValue start = 0;
-    TimeValue lastSaveTime = 0;
+    TimeValue start;
+    TimeValue lastSaveTime;
 };
 
 /// The list knows of scans from before this measurement. To ask the file itself, the measurement would wait for its
@@ -357,9 +343,7 @@ bool ChangeFile(CProject& project, TimeValue now, bool followUp)
 {
     AutoFileState& files = project.autoFiles;
     Mark(ChangeStep::Count);
-    const FinishedFile old{project.files.onlineDataFile, files.onlineName,
-                           std::max<TimeValue>(files.fileStartTime, project.run.startTime),
-                           project.recording.lastSaveTime};
+    const FinishedFile old(project);
     files.lastChangeTime = WholeSeconds(now);
     const bool goesOn = AdvanceNumber(project);
     Mark(ChangeStep::Flush);
@@ -450,6 +434,40 @@ bool CheckAutoFile(CProject& project, bool followUp)
             WriteLogLine(Format("CProject::CheckAutoFile2: %d,%s", StepMarker().load(), project.files.path.Get()));
         return false;
     }
+}
+
+void DeleteOldestFiles(CProject& project, const QString& newest)
+{
+    if (project.settings.autoFile.filesToKeep <= 0)
+        return;
+    const QStringList surplus = TakeSurplusFiles(project, newest);
+    QStringList names;
+    for (const QString& path : surplus) {
+        names << GetFileNameOfPath(path);
+        QStringList files{path};
+        if (project.settings.format.saveMode == SaveMode::ChangedValues)
+            files.append(MakeDeviceDataFileName(path));
+        if (!Connected<AutomaticExport>().DeleteAfterExport(path, files)) {
+            // Its drive may be away, and bring it back when the series has come round to its name.
+            QueueReplacement(project, path);
+            std::for_each(files.begin() + 1, files.end(), QueueDeletion);
+        }
+    }
+    if (!surplus.isEmpty())
+        QueueImageDeletion(GetFileDirectory(surplus.front()), names);
+}
+
+AutoFileResult InitNextCycle(CProject& project)
+{
+    const FinishedFile last(project);
+    // One that got no scans is no longer listed.
+    const bool hasData = HasFile(CopyAutoFileList(project), last.path);
+    project.autoFiles.skipContinueQuestion = true;
+    const AutoFileResult result = InitAutoFile(project);
+    const bool goesOn = result == AutoFileResult::Done && IsSamePath(last.path, project.files.onlineDataFile);
+    if (hasData && !goesOn)
+        FollowUp(project, last);
+    return result;
 }
 
 void DeleteSecondCopy(const CProject& project, const QString& dataFile)

@@ -12,6 +12,9 @@ class QString;
 /// the finished file's script, export and printouts are started. Measurement thread; never throws.
 bool CheckAutoFile(CProject& project, bool followUp = true);
 
+/// When a file begins: of the finished ones, only as many as the settings say are kept. `newest` is the last of them.
+void DeleteOldestFiles(CProject& project, const QString& newest);
+
 /// Queues the deletion of the second copy of a data file that is being replaced, and of its images: the new blocks
 /// would follow the old ones there.
 void DeleteSecondCopy(const CProject& project, const QString& dataFile);
@@ -43,3 +46,8 @@ enum class AutoFileResult {
 
 /// Chooses the first file of a run. GUI thread, while the project is not measuring or is held.
 AutoFileResult InitAutoFile(CProject& project, AutoFileStart start = AutoFileStart::Ask);
+
+/// Chooses it without questions, where a trigger has ended a run and the next one begins or awaits its own. What a
+/// change of the file starts for the finished one is started for that of the last run, unless the next run continues
+/// it.
+AutoFileResult InitNextCycle(CProject& project);
