@@ -301,6 +301,7 @@ StartResult PrepareRecording(CProject& project, StartOptions options)
     if (series != AutoFileResult::Done)
         return FailWithTrace("InitAutoFile failed");
     MakeOnlineDataPath(project);
+    DeleteOldestFilesAtStart(project);
     TraceMarker(project, "PM22");
     SetReductionTimeBase(project);
 

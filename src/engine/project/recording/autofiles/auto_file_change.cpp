@@ -467,6 +467,8 @@ AutoFileResult InitNextCycle(CProject& project)
     const bool goesOn = result == AutoFileResult::Done && IsSamePath(last.path, project.files.onlineDataFile);
     if (hasData && !goesOn)
         FollowUp(project, last);
+    if (result == AutoFileResult::Done)
+        DeleteOldestFilesAtStart(project);
     return result;
 }
 

@@ -47,6 +47,9 @@ enum class AutoFileResult {
 /// Chooses the first file of a run. GUI thread, while the project is not measuring or is held.
 AutoFileResult InitAutoFile(CProject& project, AutoFileStart start = AutoFileStart::Ask);
 
+/// The same as a change of the file does, where the run begins a new one. GUI thread.
+void DeleteOldestFilesAtStart(CProject& project);
+
 /// Chooses it without questions, where a trigger has ended a run and the next one begins or awaits its own. What a
 /// change of the file starts for the finished one is started for that of the last run, unless the next run continues
 /// it.

@@ -246,3 +246,16 @@ AutoFileResult InitAutoFile(CProject& project, AutoFileStart start)
         return AutoFileResult::Failed;
     }
 }
+
+void DeleteOldestFilesAtStart(CProject& project)
+{
+    const ProjectRunState& run = project.run;
+    const QString newFile = project.files.onlineDataFile;
+    const std::vector<AFInfo> list = CopyAutoFileList(project);
+    const auto isNewFile = [&](const AFInfo& file) { return IsSamePath(file.path, newFile); };
+    if (!run.kind.Has(RunKind::AutoFileActive) || run.kind.HasAny({RunKind::Reference, RunKind::Test}) ||
+        project.batch.linked || newFile.isEmpty() || std::ranges::any_of(list, isNewFile))
+        return;
+    const auto last = FindLastWritten(project, list);
+    DeleteOldestFiles(project, last ? last->path : QString());
+}
