@@ -39,6 +39,8 @@ public:
     virtual void QueueExport(CProject&, const QString& /*dataFile*/) {}
     /// True when an export of the data file is queued: `files` are then deleted after it. Any thread.
     virtual bool DeleteAfterExport(const QString& /*dataFile*/, const QStringList& /*files*/) { return false; }
+    /// The data file is being replaced: a queued export must not take the new one for it, nor delete it. Any thread.
+    virtual void DropExports(const QString& /*dataFile*/) {}
 
     // GUI thread.
     /// For the main tick: works on the queue for a moment.

@@ -4,6 +4,7 @@
 #include "common/files/files.h"
 #include "common/files/lost_drives.h"
 #include "common/files/paths.h"
+#include "common/format.h"
 #include "common/log/guarded.h"
 #include "common/painted_waits.h"
 #include "common/system/main_tick_rest.h"
@@ -14,6 +15,7 @@
 #include "engine/project/file/relocation.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/state/auto_file_state.h"
+#include "engine/project/recording/texts.h"
 #include "engine/project/saving/save_manager.h"
 #include "engine/settings/messages/messages.h"
 #include "features/export/text_export.h"
@@ -59,6 +61,10 @@ struct ExportQueue::Entry {
     /// False when there is nothing to export.
     bool Begin()
     {
+        if (isReplaced) {
+            ReportExportFailure(project, true, Format("%s %s", text::RecordedFileGone, dataFile));
+            return false;
+        }
         const ExportRequest request{.dataFile = dataFile, .flags = ExportFlag::Silent};
         if (const std::optional<ExportJob> job = PrepareExport(project, request))
             writer.emplace(project, *job, ChooseSilentTarget(project, request, *job));
@@ -72,6 +78,7 @@ struct ExportQueue::Entry {
     double waitingSince = GetPerformanceSeconds();
     const std::uint64_t lastSave = TheSaveManager().SaveMark();
     QStringList filesToDelete;
+    std::atomic<bool> isReplaced = false;
     std::optional<TextExport> writer;
 };
 
@@ -113,6 +120,19 @@ bool ExportQueue::DeleteAfterExport(const QString& dataFile, const QStringList& 
         return false;
     last->filesToDelete += files;
     return true;
+}
+
+void ExportQueue::DropExports(const QString& dataFile)
+{
+    const std::scoped_lock lock(m_mutex);
+    std::erase_if(m_awaited, [&](const AwaitedExport& awaited) { return IsSamePath(awaited.dataFile, dataFile); });
+    for (Entry& entry : m_entries) {
+        if (!IsSamePath(entry.dataFile, dataFile))
+            continue;
+        // One that has been begun goes on with the old file, which it has open.
+        entry.isReplaced = true;
+        entry.filesToDelete.clear();
+    }
 }
 
 void ExportQueue::QueueAwaited(const CProject* project)

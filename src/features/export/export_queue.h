@@ -17,6 +17,7 @@ public:
     bool ExportProjectDataWhenIdle(CProject& project, const ExportRequest& request) override;
     void QueueExport(CProject& project, const QString& dataFile) override;
     bool DeleteAfterExport(const QString& dataFile, const QStringList& files) override;
+    void DropExports(const QString& dataFile) override;
     void ServeExports() override;
     void FinishExports(const CProject& project) override;
     /// Before the program ends. GUI thread.

@@ -427,6 +427,22 @@ TEST_F(Export, AQueuedExportEndsBeforeItsFileIsDeletedOrItsProjectCloses)
     EXPECT_GE(user.paintCount, paintCount + 4) << "large files would freeze the windows";
 }
 
+TEST_F(Export, AQueuedExportTakesNoFileForTheOneThatItHasReplaced)
+{
+    ExportQueue queue;
+    const Connection<AutomaticExport> connection(queue);
+    SaveExportDefaultSettings({.type = ExportType::Csv, .index = ExportIndex::None, .items = NoHeader});
+    project->settings.automation.flags = AUTOMATION_EXPORT_AT_AUTOFILE;
+    project->settings.autoFile.endNumber = 1;
+    project->settings.autoFile.filesToKeep = 1;
+    RecordInAutoFiles(2, 8);
+    queue.FinishAll();
+    TheSaveManager().Drain();
+    ASSERT_EQ(AutomaticExports().size(), 1);
+    EXPECT_EQ(ReadTestFile(TestPath("Export/" + AutomaticExports()[0])), "4.0;4.25\r\n5.0;5.25\r\n");
+    EXPECT_EQ(QDir(TestFolder()).entryList({"Plant~*.dat"}).size(), 2) << "the new ones are not deleted";
+}
+
 TEST_F(Export, AQueuedExportWaitsForItsScansWhateverTheClockIsSetTo)
 {
     ExportQueue queue;

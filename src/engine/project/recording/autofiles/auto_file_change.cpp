@@ -195,6 +195,7 @@ bool HasFile(const std::vector<AFInfo>& list, const QString& path)
 /// The save thread works in order, so the earlier file is gone before the first new block is written.
 void DeleteEarlierFileOfName(CProject& project, const QString& newFile)
 {
+    Connected<AutomaticExport>().DropExports(newFile);
     DeleteSecondCopy(project, newFile);
     QueueReplacement(project, newFile);
     DeleteFileAtHome(project, newFile);
@@ -307,7 +308,8 @@ void QueuePrintouts(CProject& project, const FinishedFile& file, const QString& 
         QueueAlarmList(project, file);
 }
 
-void FollowUp(CProject& project, const FinishedFile& file)
+/// A series of a single number replaces each file by the next one.
+void FollowUp(CProject& project, const FinishedFile& file, bool isReplaced = false)
 {
     project.autoFiles.lastFinishedFile = file.path;
     project.autoFiles.recordName = GetFileTitleAfterTilde(file.path, false);
@@ -316,6 +318,8 @@ void FollowUp(CProject& project, const FinishedFile& file)
     Connected<ScriptHost>().CallScriptEvent(project, ScriptEvent::AutoFileCompleted, {.readsSavedData = true});
     if (project.settings.automation.flags.Has(AUTOMATION_EXPORT_AT_AUTOFILE))
         Connected<AutomaticExport>().QueueExport(project, file.path);
+    if (isReplaced)
+        Connected<AutomaticExport>().DropExports(file.path);
     if (project.saving.inAlternativeFolder && HasFile(ListFilesAtHome(project), file.path)) {
         // By its name, as the project will have come home.
         QueueOnceInReach(project, file.start, [file](CProject& whole) { QueuePrintouts(whole, file, file.name); });
@@ -364,7 +368,9 @@ bool ChangeFile(CProject& project, TimeValue now, bool followUp)
     CheckAutoFiles(project);
     Mark(ChangeStep::FollowUp);
     if (followUp && !old.path.isEmpty())
-        FollowUp(project, old);
+        FollowUp(project, old,
+                 goesOn && project.settings.autoFile.mode == AutoFileMode::Extended &&
+                     IsSamePath(old.path, project.files.onlineDataFile));
     Mark(ChangeStep::Announce);
     Announce(project);
     if (goesOn)

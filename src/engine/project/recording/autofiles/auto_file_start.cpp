@@ -7,6 +7,7 @@
 #include "common/prompts.h"
 #include "common/texts.h"
 #include "common/time/clock.h"
+#include "engine/hooks/automatic_export.h"
 #include "engine/project/dataops/autofiles/auto_file_list.h"
 #include "engine/project/file/file_names.h"
 #include "engine/project/file/follow_up_files.h"
@@ -74,6 +75,7 @@ std::optional<int> ChooseNumber(const AutoFileSettings& settings, const Series& 
 
 void ReplaceDataFile(const CProject& project, const QString& dataFile)
 {
+    Connected<AutomaticExport>().DropExports(dataFile);
     DeleteSecondCopy(project, dataFile);
     for (const QString& image : ListIRImageFiles(dataFile))
         RemoveFile(image);
