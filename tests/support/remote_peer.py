@@ -7,6 +7,7 @@
     remote_peer.py spoil PORT            a proxy that prints its own port, and spoils what the server sends
     remote_peer.py delay PORT            a proxy that prints its own port, and passes everything on 0.3 s later
     remote_peer.py crowd PORT            ten watching clients and one that never reads
+    remote_peer.py desktop PORT          one watching client, which tells each second how many bytes have come
 
 Each prints "ok" when all was as it should be.
 """
@@ -268,13 +269,26 @@ def delay(port):
             threading.Thread(target=relay, args=ends, daemon=True).start()
 
 
-def crowd(port):
-    def join():
-        client = Client(port)
-        client.ask(109, p5=1)
-        client.ask(107, guid=client.running_project()[0])
-        return client
+def join(port):
+    client = Client(port)
+    client.ask(109, p5=1)
+    client.ask(107, guid=client.running_project()[0])
+    return client
 
+
+def desktop(port):
+    client, count, end = join(port), 0, time.monotonic() + 1
+    while True:
+        try:
+            count += 46 + len(client.next().payload)
+        except EOFError:
+            return
+        if time.monotonic() >= end:
+            print(count, flush=True)
+            count, end = 0, end + 1
+
+
+def crowd(port):
     def follow(client, served):
         try:
             while True:
@@ -283,11 +297,11 @@ def crowd(port):
         except (EOFError, OSError):
             pass
 
-    deaf = join()
+    deaf = join(port)
     deaf.socket.sendall(frame(4, bytes(4), capacity=20000) * 1000)
     served = [threading.Event() for _ in range(10)]
     for event in served:
-        threading.Thread(target=follow, args=(join(), event), daemon=True).start()
+        threading.Thread(target=follow, args=(join(port), event), daemon=True).start()
     assert all(event.wait(60) for event in served)
     print("ok", flush=True)
     sys.stdin.read()

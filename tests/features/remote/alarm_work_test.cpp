@@ -120,6 +120,13 @@ TEST(RemoteAlarmWork, WhateverChangesALevelOfTheServerReachesTheViewsOfItsClient
     EXPECT_EQ(shown.hysteresis, 2e-8F);
     EXPECT_EQ(shown.type, ALARM_TYPE_L);
     EXPECT_EQ(shown.valueText, "5");
+
+    AlarmLevelState& state = view->channels[0].run.levels[0];
+    state.remoteLimit = 7;
+    state.remoteLimitValid = true;
+    EXPECT_TRUE(ApiSetChannelAlarmValue(AlarmLevelRef{*rig.project, 1, 0}, 1, static_cast<int>(ALARM_TYPE_L), "M2"));
+    EXPECT_EQ(update().valueText, "M2");
+    EXPECT_EQ(state.remoteLimit, 7) << "the server has told it, and does so again only when it changes";
 }
 
 TEST(RemoteAlarmWork, AnAcknowledgementFromBeforeARestartMeetsNoOtherAlarm)

@@ -74,21 +74,6 @@ void Fetch(const Data& data)
         __builtin_prefetch(reinterpret_cast<const char*>(&data) + offset);
 }
 
-void FetchAhead(const ChannelList& channels, int position)
-{
-    if (position + FarAhead < channels.Count())
-        Fetch(channels[position + FarAhead].run.levelsSeenOn);
-    if (position + NearAhead >= channels.Count())
-        return;
-    const Channel& next = channels[position + NearAhead];
-    for (unsigned left = next.run.levelsSeenOn; left != 0; left &= left - 1) {
-        const int level = std::countr_zero(left);
-        Fetch(next.settings.levels[level]);
-        Fetch(next.prepared.levels[level]);
-        Fetch(next.run.levels[level]);
-    }
-}
-
 /// One pass over one project. `Evaluate` changes the states under the locks; all that leaves the project waits for
 /// `Publish`, which runs without `ChannelAlarmLock`.
 class AlarmPass {
@@ -151,7 +136,7 @@ void AlarmPass::Evaluate(std::span<std::uint8_t> values)
 
     NoteLevelsOn();
     for (int position = 0; position < m_project.channels.Count(); ++position) {
-        FetchAhead(m_project.channels, position);
+        FetchAlarmLevels(m_project.channels, position);
         CheckChannel(m_project.channels[position], values);
     }
 
@@ -496,6 +481,21 @@ void AlarmPass::Publish()
 }
 
 } // namespace
+
+void FetchAlarmLevels(const ChannelList& channels, int position)
+{
+    if (position + FarAhead < channels.Count())
+        Fetch(channels[position + FarAhead].run.levelsSeenOn);
+    if (position + NearAhead >= channels.Count())
+        return;
+    const Channel& next = channels[position + NearAhead];
+    for (unsigned left = next.run.levelsSeenOn; left != 0; left &= left - 1) {
+        const int level = std::countr_zero(left);
+        Fetch(next.settings.levels[level]);
+        Fetch(next.prepared.levels[level]);
+        Fetch(next.run.levels[level]);
+    }
+}
 
 void CheckChannelAlarms(CProject& project, TimeValue scanTime, std::span<std::uint8_t> values, bool afterPause)
 {

@@ -5,6 +5,7 @@
 #include <cstdint>
 #include <span>
 
+class ChannelList;
 class CProject;
 
 /// The alarm pass: moves every alarm level of the project through its states, by the channels' `run.current`, and logs,
@@ -15,6 +16,9 @@ class CProject;
 ///
 /// Measurement thread, with or without `history.lock`. Allocates only when an alarm comes or goes.
 void CheckChannelAlarms(CProject& project, TimeValue scanTime, std::span<std::uint8_t> values, bool afterPause = false);
+
+/// For a loop over all levels that are on: has the memory of those behind the position brought to the processor.
+void FetchAlarmLevels(const ChannelList& channels, int position);
 
 /// Writes the closing line of every logged level that is still active, for a project that stops.
 void LogActiveAlarmsAsEnded(CProject& project);

@@ -247,8 +247,10 @@ void ApplyAlarmSettingChange(CProject& view, Frame frame)
         AlarmLevelSettings& settings = channel->settings.levels[level];
         const AlarmLevelSettings before = settings;
         TakeAlarmSettingChange(change, settings);
-        channel->run.levels[level].remoteLimit = ValueNotSet;
         ResolveAlarmReferences(*channel, view);
+        // The server tells a limit only when it has changed, and perhaps has done so already.
+        if (channel->prepared.levels[level].limit.kind == AlarmSourceKind::Number)
+            channel->run.levels[level].remoteLimit = ValueNotSet;
         ChangeLevelInWorkingCopy(view, *channel, level, before);
         view.run.jobs.Set(ProjectJob::AlarmBandsChanged);
     }

@@ -2,6 +2,7 @@
 
 #include "common/connector.h"
 #include "common/time/clock.h"
+#include "engine/acquisition/alarms/alarm_pass.h"
 #include "engine/acquisition/engine/zel.h"
 #include "engine/devices/io_lists/digital_outputs.h"
 #include "engine/devices/io_lists/io_lists.h"
@@ -13,7 +14,9 @@
 #include "features/remote/wire/payload_reader.h"
 #include "features/remote/wire/remote_records.h"
 
+#include <bit>
 #include <cmath>
+#include <cstring>
 
 namespace {
 
@@ -26,6 +29,8 @@ constexpr qsizetype MostUnacknowledgedBytes = 200;
 constexpr int MostEmptyAlarmSends = 5;
 /// The list changes with every scan of a project in alarm; no window shows it more often than this.
 constexpr double LeastAlarmListSeconds = 0.2;
+/// After that, a client that has lost the levels' states by itself gets them again.
+constexpr double LevelRenewalSeconds = 10;
 
 ProjectConnectInfo* FindWatcher(CProject& project, int clientId)
 {
@@ -65,19 +70,30 @@ std::vector<ZServAlarmInfo> AlarmInfosOf(const CProject& project)
     std::vector<ZServAlarmInfo> infos;
     const std::scoped_lock lock(ChannelAlarmLock());
     for (const Channel& channel : project.channels) {
-        if (std::ranges::none_of(channel.settings.levels, &AlarmLevelSettings::enabled))
-            continue;
-        ZServAlarmInfo& info = infos.emplace_back(ZServAlarmInfo{.channel = channel.number});
-        for (int level = 0; level < AlarmLevelCount; ++level) {
+        FetchAlarmLevels(project.channels, channel.number - 1);
+        ZServAlarmInfo info{.channel = channel.number};
+        bool isWatched = false;
+        // As the alarm pass, it leaves alone what it has found off.
+        for (unsigned left = channel.run.levelsSeenOn | project.alarms.levelsInAlarm; left != 0; left &= left - 1) {
+            const int level = std::countr_zero(left);
             info.activeLevels |= unsigned{channel.run.levels[level].active} << level;
             if (!channel.settings.levels[level].enabled)
                 continue;
+            isWatched = true;
             const AlarmValue limit = GetAlarmLimitValue(project, channel, level);
             info.limits[level] = limit.value;
             info.limitStatus[level] = !limit.valid;
         }
+        if (isWatched)
+            infos.push_back(info);
     }
     return infos;
+}
+
+/// Bit by bit, since a limit may be no number.
+bool IsSame(const ZServAlarmInfo& one, const ZServAlarmInfo& other)
+{
+    return std::memcmp(&one, &other, sizeof one) == 0;
 }
 
 QByteArray BytesOf(std::span<const double> numbers)
@@ -121,8 +137,10 @@ void PushPass::ServeProject(CProject& project, int frameBudget)
     if (!watcher)
         return;
     const ProjectState state = CopyState(project, *watcher);
-    if (state.historyCleared)
+    if (state.historyCleared) {
         Add(ZCLIENT_MSG_RESET_HISTORY, state.guid);
+        m_sentLevels.erase(state.guid);
+    }
     const QString dataFile = project.files.onlineDataFile;
     if (state.scansWritten > 0 && (state.historyCleared || watcher->dataFile != dataFile)) {
         Add(ZCLIENT_MSG_START_TIME, state.guid, BytesOf(std::array{project.run.startTime.load()}));
@@ -173,6 +191,7 @@ void PushPass::AddScans(const ProjectState& state, ProjectConnectInfo& watcher, 
             Add(ZCLIENT_MSG_FIRST_DATA_DONE, state.guid);
             watcher.initialFill = false;
             m_client.outputsChanged = true;
+            m_sentLevels.erase(state.guid);
         }
         // They are of this moment, whatever scan follows.
         if (!watcher.initialFill && !std::exchange(statesSent, true))
@@ -190,9 +209,25 @@ void PushPass::AddScans(const ProjectState& state, ProjectConnectInfo& watcher, 
     watcher.nextScan += scan;
 }
 
+std::vector<ZServAlarmInfo> PushPass::TakeOutdatedLevels(const ProjectState& state)
+{
+    SentLevels& sent = m_sentLevels[state.guid];
+    const double now = GetPerformanceSeconds();
+    if (now - sent.time >= LevelRenewalSeconds || sent.levels.size() != state.levels.size()) {
+        sent = {state.levels, now};
+        return state.levels;
+    }
+    std::vector<ZServAlarmInfo> outdated;
+    for (std::size_t index = 0; index < state.levels.size(); ++index) {
+        if (!IsSame(state.levels[index], sent.levels[index]))
+            outdated.push_back(sent.levels[index] = state.levels[index]);
+    }
+    return outdated;
+}
+
 void PushPass::AddStates(const ProjectState& state)
 {
-    if (const QByteArray levels = EncodeAlarmInfos(state.levels); !levels.isEmpty())
+    if (const QByteArray levels = EncodeAlarmInfos(TakeOutdatedLevels(state)); !levels.isEmpty())
         Add(ZCLIENT_MSG_ALARM_STATES, state.guid, levels).code |=
             levels.size() > LongestUnacknowledgedLevels ? REMOTE_CODE_ACK_REQUESTED : 0;
     if (!state.registers.empty())

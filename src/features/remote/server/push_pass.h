@@ -4,9 +4,11 @@
 #include "engine/hooks/remote_messages.h"
 #include "engine/project/scan/history_buffers.h"
 #include "features/remote/wire/remote_frame.h"
+#include "features/remote/wire/remote_records.h"
 
 #include <deque>
 #include <limits>
+#include <map>
 
 class ZServConnectionInfo;
 struct ProjectConnectInfo;
@@ -33,13 +35,21 @@ private:
     ProjectState CopyState(const CProject& project, ProjectConnectInfo& watcher);
     void AddScans(const ProjectState& state, ProjectConnectInfo& watcher, int frameBudget);
     void AddStates(const ProjectState& state);
+    /// The channels whose levels have changed since they were sent; now and then, and for a new watch, all.
+    std::vector<ZServAlarmInfo> TakeOutdatedLevels(const ProjectState& state);
     void AddScanFrame(const QUuid& guid, int first, int count, std::int64_t firstNumber);
     void AddAlarmList();
     void AddOutputs();
     RemoteFrameHeader& Add(ZClientMessage message, const QUuid& guid = {}, const QByteArray& payload = {});
 
+    struct SentLevels {
+        std::vector<ZServAlarmInfo> levels;
+        double time = std::numeric_limits<double>::lowest(); ///< when all were sent, in precise seconds
+    };
+
     ZServConnectionInfo& m_client;
     PushedFrames m_frames;
+    std::map<QUuid, SentLevels> m_sentLevels; ///< by project
     HistoryScans m_scans;
     qsizetype m_bytesSinceAck = 0;
     int m_emptyAlarmSends = 0;
