@@ -2,7 +2,7 @@
 //
 //     scripts/bench service [SECONDS] [ROW...]    fails when a target is missed
 //
-// The rows are values, idle, many, modbus and company. A ratio is the median of three turns.
+// The rows are values, idle, many, modbus, slow, watched and company. A ratio is the median of three turns.
 
 #include "service/modbus_plant.h"
 #include "service/service_run.h"
@@ -174,6 +174,52 @@ void MeasureModbus(double seconds)
     Check("modbus: no scan is lost", service.scans > 0 && service.lostScans == 0);
 }
 
+/// What the load costs beside the same number of channels that nobody waits for or watches.
+void CompareWithPlain(const QString& row, const char* title, const ServiceLoad& load)
+{
+    std::array<double, Turns> ratios{};
+    std::array<double, Turns> lateness{};
+    bool complete = true;
+    for (int turn = 0; turn < Turns; ++turn) {
+        const ServiceFigures plain = RunService({{"--channels", "1000", "--interval", "0.01"}, load.seconds, true});
+        Print("1,000 channels, 100 scans/s", plain);
+        const ServiceFigures loaded = RunService(load);
+        Print(title, loaded);
+        ratios[turn] = loaded.cpuShare / plain.cpuShare;
+        lateness[turn] = loaded.lateness99 / plain.lateness99;
+        complete &= loaded.scans > 0 && loaded.lostScans == 0;
+    }
+    Check(QString("%1: %2 of the plain service's CPU time (2)").arg(row).arg(Median(ratios), 0, 'f', 2),
+          Median(ratios) <= 2);
+    Check(QString("%1: scans start %2 times as late (2)").arg(row).arg(Median(lateness), 0, 'f', 2),
+          Median(lateness) <= 2);
+    Check(row + ": no scan is lost", complete);
+}
+
+void MeasureSlowDevices(double seconds)
+{
+    constexpr int Devices = 50;
+    const ModbusPlant plant(Devices, std::chrono::milliseconds(60));
+    CompareWithPlain("slow", "50 Modbus devices, 60 ms each",
+                     {{"--devices", QString::number(Devices), "--channels", "20", "--interval", "0.1", "--modbus",
+                       QString::number(plant.FirstPort()), "--own-ports"},
+                      seconds,
+                      true});
+}
+
+void MeasureWatched(double seconds)
+{
+    const int port = TcpPeer().Port();
+    const auto join = [port]() -> std::shared_ptr<void> {
+        const QString peer = QCoreApplication::applicationDirPath() + "/remote_peer.py";
+        return std::make_shared<ChildProcess>(ChildProcess::Python,
+                                              QStringList{peer, "desktop", QString::number(port)});
+    };
+    CompareWithPlain(
+        "watched", "the same, watched by a desktop",
+        {{"--channels", "1000", "--interval", "0.01", "--port", QString::number(port)}, seconds, true, join});
+}
+
 /// As the sample page does.
 void Browse(const std::stop_token& stop, int port)
 {
@@ -271,11 +317,10 @@ int main(int argc, char** argv)
             return 0;
         }
         const double seconds = arguments.value(0).toDouble() > 0 ? arguments.takeFirst().toDouble() : DefaultSeconds;
-        const std::pair<const char*, void (*)(double)> rows[] = {{"values", CompareValues},
-                                                                 {"idle", CompareIdle},
-                                                                 {"many", CompareMany},
-                                                                 {"modbus", MeasureModbus},
-                                                                 {"company", CompareCompany}};
+        const std::pair<const char*, void (*)(double)> rows[] = {
+            {"values", CompareValues},  {"idle", CompareIdle},        {"many", CompareMany},
+            {"modbus", MeasureModbus},  {"slow", MeasureSlowDevices}, {"watched", MeasureWatched},
+            {"company", CompareCompany}};
         for (const auto& [name, measure] : rows) {
             if (arguments.isEmpty() || arguments.contains(name))
                 measure(seconds);

@@ -6,14 +6,19 @@
 #include <sys/socket.h>
 #include <unistd.h>
 
+#include <chrono>
+#include <map>
 #include <stdexcept>
 #include <thread>
 #include <vector>
 
-/// Servers of libmodbus, each at a loopback port of its own, one after the other. One thread serves them all.
+/// Servers of libmodbus, each at a loopback port of its own, one after the other. One thread serves them all, and each
+/// takes its time for an answer.
 class ModbusPlant {
 public:
-    explicit ModbusPlant(int servers)
+    using Clock = std::chrono::steady_clock;
+
+    explicit ModbusPlant(int servers, Clock::duration answerTime = {}) : m_answerTime(answerTime)
     {
         while (std::ssize(m_listeners) < servers)
             ListenFrom(m_firstPort + static_cast<int>(m_listeners.size()));
@@ -63,10 +68,9 @@ private:
         const std::size_t listeners = m_listeners.size();
         while (!stop.stop_requested()) {
             constexpr int StopPollMilliseconds = 100;
-            if (poll(m_listeners.data(), m_listeners.size(), StopPollMilliseconds) <= 0)
-                continue;
+            poll(m_listeners.data(), m_listeners.size(), m_answerTimes.empty() ? StopPollMilliseconds : 1);
             for (std::size_t index = m_listeners.size(); index-- > 0;) {
-                if (m_listeners[index].revents == 0)
+                if (index >= listeners ? !IsAnswerDue(m_listeners[index]) : m_listeners[index].revents == 0)
                     continue;
                 if (index < listeners)
                     m_listeners.push_back({accept(m_listeners[index].fd, nullptr, nullptr), POLLIN, 0});
@@ -74,6 +78,18 @@ private:
                     m_listeners.erase(m_listeners.begin() + static_cast<std::ptrdiff_t>(index));
             }
         }
+    }
+
+    bool IsAnswerDue(pollfd& connection)
+    {
+        const auto now = Clock::now();
+        if (connection.revents != 0)
+            m_answerTimes.try_emplace(connection.fd, now + m_answerTime);
+        const auto time = m_answerTimes.find(connection.fd);
+        const bool isDue = time != m_answerTimes.end() && now >= time->second;
+        if (isDue)
+            m_answerTimes.erase(time);
+        return isDue;
     }
 
     bool Answer(int socket)
@@ -89,6 +105,8 @@ private:
 
     int m_firstPort = 20000;
     std::vector<pollfd> m_listeners; ///< and behind them, while it serves, the connections
+    const Clock::duration m_answerTime;
+    std::map<int, Clock::time_point> m_answerTimes; ///< of the requests that have come, by socket
     modbus_t* m_context = modbus_new_tcp("127.0.0.1", 0);
     modbus_mapping_t* m_objects = modbus_mapping_new(0, 0, Registers, Registers);
     std::jthread m_thread;

@@ -15,6 +15,7 @@ public:
     int Descriptor() const { return m_fd; }
     /// Any thread, also a signal handler. Never waits.
     void Set();
+    bool IsSet() const { return m_set; }
     /// The waiting thread, before it looks for what it was woken for.
     /// Tells whether it was set.
     bool Clear();

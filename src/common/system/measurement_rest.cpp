@@ -1,50 +1,53 @@
 #include "common/system/measurement_rest.h"
 
+#include "platform/io/input_wait.h"
+#include "platform/wake_event.h"
+
 #include <chrono>
-#include <condition_variable>
-#include <mutex>
 #include <thread>
+#include <vector>
 
 namespace {
 
-struct Rest {
-    std::mutex lock;
-    std::condition_variable ended;
-    bool wakeCall = false;
-};
+constexpr std::chrono::milliseconds Step{1};
 
-Rest& TheRest()
+platform::WakeEvent& WakeCall()
 {
     // Never destroyed: a measurement thread that was abandoned in a driver may still come back to it.
-    static Rest& rest = *new Rest;
-    return rest;
+    static platform::WakeEvent& event = *new platform::WakeEvent;
+    return event;
+}
+
+/// Scans fall due as the clock steps to a new millisecond, so a pass that begins just then is not late for them.
+std::chrono::nanoseconds ToNextStep()
+{
+    return Step - std::chrono::system_clock::now().time_since_epoch() % Step;
 }
 
 } // namespace
 
 void WakeMeasurement()
 {
-    Rest& rest = TheRest();
-    {
-        const std::scoped_lock lock(rest.lock);
-        rest.wakeCall = true;
-    }
-    rest.ended.notify_one();
+    WakeCall().Set();
 }
 
-void RestUntilMillisecond(int ahead)
+void RestUntilMillisecond(int ahead, std::span<const int> inputs)
 {
-    constexpr std::chrono::milliseconds Step{1};
-    // Scans fall due as the clock steps to a new millisecond, so a pass that begins just then is not late for them.
-    const auto toNextStep = Step - std::chrono::system_clock::now().time_since_epoch() % Step;
-    Rest& rest = TheRest();
-    std::unique_lock lock(rest.lock);
-    if (ahead > 1 && !rest.wakeCall) {
-        rest.ended.wait_for(lock, toNextStep + (ahead - 1) * Step, [&rest] { return rest.wakeCall; });
-    } else {
-        lock.unlock();
-        std::this_thread::sleep_for(toNextStep);
-        lock.lock();
+    platform::WakeEvent& wakeCall = WakeCall();
+    if (ahead > 1 && !wakeCall.IsSet()) {
+        thread_local std::vector<platform::WatchedInput> watched;
+        watched.assign({{wakeCall.Descriptor()}});
+        for (const int input : inputs)
+            watched.push_back({input});
+        if (!platform::WaitForInput(watched, ToNextStep() + (ahead - 1) * Step))
+            return;
+        if (watched.front().hasInput) {
+            wakeCall.Clear();
+            return;
+        }
     }
-    rest.wakeCall = false;
+    // More answers may come meanwhile, and one pass takes them all.
+    std::this_thread::sleep_for(ToNextStep());
+    if (wakeCall.IsSet())
+        wakeCall.Clear();
 }

@@ -6,6 +6,7 @@
 #include "engine/acquisition/engine/device_control.h"
 #include "engine/devices/connection/device_connection.h"
 #include "engine/devices/connection/device_io.h"
+#include "engine/devices/connection/device_waits.h"
 #include "engine/devices/connection/network_links.h"
 #include "engine/devices/ports/xnet.h"
 #include "engine/devices/table/device_table.h"
@@ -406,8 +407,10 @@ DeviceStatus SteppedPoll::CheckTimeOut(const DriverCall& call, QByteArrayView re
     const bool connected = IsLinkUp(call);
     const bool canMixUpReplies = !m_rules.numberedReplies && !m_rules.connectionPerRequest;
     const double overtime = SecondsInPhase() - call.device.timeout - m_request.extraSeconds;
-    if (connected && (overtime <= 0 || (canMixUpReplies && m_lateReplies.IsStillAwaited(call.index, overtime))))
+    if (connected && (overtime <= 0 || (canMixUpReplies && m_lateReplies.IsStillAwaited(call.index, overtime)))) {
+        AwaitDeviceInput(call.index, (canMixUpReplies ? LateReplyGuard::ExtraTime(call.device) : 0) - overtime);
         return DEV_STATUS_BUSY;
+    }
     Trace(call, connected ? "GetData Timeout" : "Connection down");
     if (!received.isEmpty())
         ReplyBrokeOff(call, received);

@@ -65,6 +65,7 @@ public:
     bool Open(const QString& path);
     void Close();
     bool IsOpen() const { return m_fd >= 0; }
+    int Descriptor() const { return m_fd; }
     /// Closed, or hung up by the system, as when its adapter was pulled out. Only opening it anew helps.
     bool IsGone() const;
 

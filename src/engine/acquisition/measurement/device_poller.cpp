@@ -13,6 +13,7 @@
 #include "engine/devices/commands/device_command_block.h"
 #include "engine/devices/connection/device_connection.h"
 #include "engine/devices/connection/device_io.h"
+#include "engine/devices/connection/device_waits.h"
 #include "engine/devices/ports/network.h"
 #include "engine/devices/ports/port.h"
 #include "engine/devices/table/device_interface_data.h"
@@ -20,6 +21,7 @@
 #include "engine/hooks/file_import.h"
 #include "engine/hooks/plugin_hooks.h"
 
+#include <limits>
 #include <utility>
 
 namespace {
@@ -138,6 +140,7 @@ void DevicePoller::BeginPass()
 {
     for (int index = 0; index < DeviceCount(); ++index)
         m_polls[index].isDue = false;
+    EndDeviceWaits();
 }
 
 void DevicePoller::RequestCatchUp(int index, double seconds)
@@ -290,7 +293,7 @@ void DevicePoller::NoteFailedPoll(int index, const DeviceInterfaceData& device)
 DevicePoller::Outcome DevicePoller::Advance(int index, DeviceInterfaceData& device)
 {
     if (device.engineRunMark == PollState::Calling)
-        return Call(index, device);
+        return DeviceWaitLeft(index) > 0 ? Outcome::Pending : Call(index, device);
     if (device.engineRunMark == PollState::Reopening)
         return Reopen(index, device);
 
@@ -329,6 +332,7 @@ DevicePoller::Outcome DevicePoller::Reopen(int index, DeviceInterfaceData& devic
 
 void DevicePoller::StartCall(int index, DeviceInterfaceData& device)
 {
+    EndDeviceWait(index);
     // One attempt shows whether a silent device is back.
     device.retryCount = m_polls[index].restEnd != 0 ? std::max(device.retries, device.errorMode) : 0;
     device.pollStep = 0;
@@ -456,15 +460,17 @@ void DevicePoller::ExpectAnswer(int index)
         m_polls[index].expectedSince = GetPerformanceSeconds();
 }
 
-bool DevicePoller::HasHadItsTime(int index, double seconds) const
+double DevicePoller::TimeLeftFor(int index, double seconds) const
 {
     // While a slow device answers, the others wait as long. One of its answers may have come only after a retry.
     constexpr double Margin = 1.5;
     const Poll& poll = m_polls[index];
     if (poll.restEnd != 0)
-        return true;
-    return poll.failures > 0 && GetPerformanceSeconds() - poll.expectedSince >=
-                                    std::max(seconds, Margin * std::ranges::min(poll.answerTimes));
+        return 0;
+    if (poll.failures == 0)
+        return std::numeric_limits<double>::infinity();
+    return std::max(seconds, Margin * std::ranges::min(poll.answerTimes)) -
+           (GetPerformanceSeconds() - poll.expectedSince);
 }
 
 void DevicePoller::LeaveBehind(int index)

@@ -36,9 +36,9 @@ public:
     void ExpectAnswer(int index);
     /// The newest that a scan in progress has to itself.
     KeptAnswer& AnswerKept(int index) { return m_polls[index].answer; }
-    /// Whether the last poll of the device failed, and it was asked again so many seconds ago, and longer ago than its
-    /// answers usually take. This one may take until the time-out.
-    bool HasHadItsTime(int index, double seconds) const;
+    /// For a device whose last poll failed: how much longer a scan waits for it, which is so many seconds in all, or as
+    /// long as its answers usually take. This one may take until the time-out. Without a failure there is no limit.
+    double TimeLeftFor(int index, double seconds) const;
     /// A scan ends without the device's answer. That comes too late for it, and is too old for the next one.
     void LeaveBehind(int index);
 

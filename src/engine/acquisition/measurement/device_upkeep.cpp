@@ -11,6 +11,7 @@
 #include "engine/devices/commands/command_processor.h"
 #include "engine/devices/commands/device_command_block.h"
 #include "engine/devices/commands/device_wide_commands.h"
+#include "engine/devices/connection/device_waits.h"
 #include "engine/devices/io_lists/digital_outputs.h"
 #include "engine/devices/io_lists/io_lists.h"
 #include "engine/devices/table/device_interface_data.h"
@@ -29,6 +30,7 @@ constexpr double ClockCheckSeconds = 1;
 constexpr int ClocksPerCheck = 3;
 constexpr double RecoveryRestSeconds = 60;
 constexpr double OutputRetrySeconds = 2;
+constexpr TimeValue Never = std::numeric_limits<TimeValue>::max();
 
 bool HasPendingOutputs(int index)
 {
@@ -79,24 +81,50 @@ bool TakeRecovery(DeviceInterfaceData& device, std::atomic<bool>& recoveryDue, T
     return true;
 }
 
-/// Its poll, its outputs or a keep-alive exchange is under way, or one of them is to begin.
-bool IsBusy(const DeviceInterfaceData& device)
+bool IsPolledNow(const DeviceInterfaceData& device)
 {
     const PollState state = device.engineRunMark;
-    return device.pollStart || state == PollState::Calling || state == PollState::Reopening ||
-           device.measurementHold != OutputState::None || device.requestBusy != 0 || device.inputReadRequested ||
+    return device.pollStart || state == PollState::Calling || state == PollState::Reopening;
+}
+
+/// Its outputs, a keep-alive exchange or the like is under way or to begin.
+bool HasOtherWork(const DeviceInterfaceData& device)
+{
+    return device.measurementHold != OutputState::None || device.requestBusy != 0 || device.inputReadRequested ||
            device.suspend != SuspendMode::NoChange;
 }
 
-TimeValue NextWorkOf(const DeviceInterfaceData& device, bool recoveryDue, TimeValue clock)
+/// Its poll cannot begin before the end of another one on its line, which waits for an answer itself.
+bool WaitsForLine(int index)
 {
-    if (IsBusy(device))
+    return GetDevice(index).pollStep == 0 && std::ranges::any_of(WaitingDevices(), [index](int other) {
+               const DeviceInterfaceData& user = GetDevice(other);
+               return other != index && user.selected && user.engineRunMark == PollState::Calling &&
+                      ShareInterface(index, other);
+           });
+}
+
+/// When the poll under way is to be looked at.
+TimeValue NextPollStep(int index, TimeValue clock)
+{
+    if (GetDevice(index).engineRunMark != PollState::Calling)
         return clock;
-    TimeValue next = std::numeric_limits<TimeValue>::max();
+    if (const double left = DeviceWaitLeft(index); left > 0)
+        return GetLocalTimeSeconds() + left;
+    return WaitsForLine(index) ? Never : clock;
+}
+
+TimeValue NextWorkOf(int index, bool recoveryDue, TimeValue clock)
+{
+    const DeviceInterfaceData& device = GetDevice(index);
+    if (HasOtherWork(device))
+        return clock;
+    const bool isPolled = IsPolledNow(device);
+    TimeValue next = isPolled ? NextPollStep(index, clock) : Never;
     if (!device.inUse)
         return next;
     const DeviceCommonSettings& autoRun = device.autoRun;
-    if (autoRun.autoRunMode != AutoRunMode::Off && device.suspendAtStart == SuspendMode::Running)
+    if (!isPolled && autoRun.autoRunMode != AutoRunMode::Off && device.suspendAtStart == SuspendMode::Running)
         next = autoRun.autoRunMode == AutoRunMode::Always ? clock : device.autoRunLastPoll + autoRun.autoRunInterval;
     const bool healthy = device.lastStatus == DEV_STATUS_CONTINUE;
     if (recoveryDue == healthy)
@@ -139,10 +167,9 @@ void WriteDeviceOutputData(int index)
 TimeValue NextDeviceWork(TimeValue clock)
 {
     const ZEL& engine = TheEngine();
-    TimeValue next = std::numeric_limits<TimeValue>::max();
-    const std::span devices = ConfiguredDevices();
-    for (std::size_t index = 0; index < devices.size() && next > clock; ++index)
-        next = std::min(next, NextWorkOf(devices[index], engine.recoveryDue[index], clock));
+    TimeValue next = Never;
+    for (int index = 0; index < DeviceCount() && next > clock; ++index)
+        next = std::min(next, NextWorkOf(index, engine.recoveryDue[index], clock));
     return next;
 }
 

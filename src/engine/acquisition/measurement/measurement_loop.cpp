@@ -109,7 +109,7 @@ TimeValue MeasurementLoop::FindNextWork(const RunningProjectList& projects, Time
             return clock;
         const ProjectVisit visit(*project);
         if (visit)
-            next = std::min(next, NextProjectWork(*project, clock));
+            next = std::min(next, NextProjectWork(*project, clock, m_poller));
     }
     return next;
 }

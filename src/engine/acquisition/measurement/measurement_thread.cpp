@@ -11,6 +11,7 @@
 #include "engine/acquisition/measurement/measurement_loop.h"
 #include "engine/acquisition/measurement/pass_steps.h"
 #include "engine/acquisition/watchdog/watchdog.h"
+#include "engine/devices/connection/device_waits.h"
 #include "engine/settings/messages/messages.h"
 #include "platform/process.h"
 
@@ -30,7 +31,7 @@ void RestUntil(TimeValue nextPass)
     const double milliseconds = (nextPass - GetLocalTimeSeconds()) * MillisecondsPerSecond - RoundingTolerance;
     // The clock may have been set back meanwhile.
     constexpr double Longest = MeasurementLoop::LongestRest * MillisecondsPerSecond;
-    RestUntilMillisecond(static_cast<int>(std::ceil(std::clamp(milliseconds, 1.0, Longest))));
+    RestUntilMillisecond(static_cast<int>(std::ceil(std::clamp(milliseconds, 1.0, Longest))), AwaitedInputs());
 }
 
 void WriteRecentSteps()

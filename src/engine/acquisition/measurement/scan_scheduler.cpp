@@ -281,20 +281,28 @@ bool HasFinished(const ScanDeviceEntry& entry)
     return !IsPolled(entry) || entry.dataReceived || HasAnswerForScan(GetDevice(entry.deviceIndex));
 }
 
+/// How much longer the scan waits for devices that may be silent, in seconds. For ever while it has no answer at all.
+double PatienceLeft(const CProject& project, const DevicePoller& poller)
+{
+    constexpr double Unlimited = std::numeric_limits<double>::infinity();
+    if (project.run.schedule.triggerDeviceIndex >= 0)
+        return Unlimited;
+    const double interval = ScanPeriod(project);
+    bool hasAnswer = false;
+    double left = 0;
+    for (const ScanDeviceEntry& entry : project.scanDevices) {
+        if (!HasFinished(entry))
+            left = std::max(left, poller.TimeLeftFor(entry.deviceIndex, interval));
+        hasAnswer |= IsPolled(entry) && HasFinished(entry);
+    }
+    return hasAnswer ? left : Unlimited;
+}
+
 /// A silent device would cost the others scans again and again, each time until its time-out. Its poll goes on
 /// meanwhile.
 bool GoesOnWithoutSilentDevices(const CProject& project, DevicePoller& poller)
 {
-    if (project.run.schedule.triggerDeviceIndex >= 0)
-        return false;
-    const double interval = ScanPeriod(project);
-    bool hasAnswer = false;
-    for (const ScanDeviceEntry& entry : project.scanDevices) {
-        if (!HasFinished(entry) && !poller.HasHadItsTime(entry.deviceIndex, interval))
-            return false;
-        hasAnswer |= IsPolled(entry) && HasFinished(entry);
-    }
-    if (!hasAnswer)
+    if (PatienceLeft(project, poller) > 0)
         return false;
     for (const ScanDeviceEntry& entry : project.scanDevices) {
         if (!HasFinished(entry))
@@ -318,6 +326,21 @@ bool HasTriggerMoreRecords(const CProject& project)
 {
     const int index = project.run.schedule.triggerDeviceIndex;
     return index >= 0 && GetDevice(index).type == DeviceType::FILEDRV && GetDevice(index).dataReady;
+}
+
+/// For a scan in progress. An answer for it comes in a pass that the device's own poll asks for.
+TimeValue NextScanStep(const CProject& project, TimeValue clock, const DevicePoller& poller)
+{
+    bool isWaiting = false;
+    for (const ScanDeviceEntry& entry : project.scanDevices) {
+        if (HasFinished(entry))
+            continue;
+        // Somebody else has the device, or its line.
+        if (GetDevice(entry.deviceIndex).engineRunMark != PollState::Calling)
+            return clock;
+        isWaiting = true;
+    }
+    return isWaiting ? GetLocalTimeSeconds() + PatienceLeft(project, poller) : clock;
 }
 
 TimeValue NextStopTest(const CProject& project, TimeValue clock)
@@ -437,12 +460,14 @@ void ScheduleProject(CProject& project, TimeValue clock, bool clockJumped, Devic
     BeginScan(project, *due, clock, period, poller);
 }
 
-TimeValue NextProjectWork(const CProject& project, TimeValue clock)
+TimeValue NextProjectWork(const CProject& project, TimeValue clock, const DevicePoller& poller)
 {
     const ProjectRunState& run = project.run;
     const ProjectSettings& settings = project.settings;
-    if (run.state.Has(RunState::ScanInProgress) || settings.external.startEnabled || settings.external.stopEnabled)
+    if (settings.external.startEnabled || settings.external.stopEnabled)
         return clock;
+    if (run.state.Has(RunState::ScanInProgress))
+        return NextScanStep(project, clock, poller);
     if (!run.state.Has(RunState::ScanArmed))
         return Never;
     TimeValue next = Never;

@@ -28,9 +28,9 @@ void FollowClockJump(CProject& project, const ClockJump& jump, TimeValue clock);
 /// Looks at the project's start and stop conditions, and begins a scan when one is due.
 void ScheduleProject(CProject& project, TimeValue clock, bool clockJumped, DevicePoller& poller);
 
-/// The time from which `ScheduleProject` may have something to do; `clock` when every pass counts. At the end of a
-/// pass.
-TimeValue NextProjectWork(const CProject& project, TimeValue clock);
+/// The time from which the project may have something to do, apart from an answer of its devices; `clock` when every
+/// pass counts. At the end of a pass.
+TimeValue NextProjectWork(const CProject& project, TimeValue clock, const DevicePoller& poller);
 
 /// Ends the scan in progress once all of the project's devices have answered. For one that has failed before, the
 /// others wait for one interval, or a bit longer than it usually takes. True when that gave new values.

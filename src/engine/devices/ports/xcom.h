@@ -40,6 +40,8 @@ public:
     std::size_t PollReceive() override;
     std::size_t DiscardInput() override;
     std::size_t BytesWaiting() const;
+    /// See `XNet::InputDescriptor`.
+    int InputDescriptor() const { return m_line && m_rxCount == 0 ? m_line->Descriptor() : -1; }
 
 private:
     std::optional<std::size_t> Fill(std::span<std::uint8_t> buffer, std::chrono::milliseconds limit);

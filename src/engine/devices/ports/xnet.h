@@ -50,6 +50,11 @@ public:
     /// Like `Peek`, it waits for the first byte unless the connection is `NonBlocking`.
     std::size_t PollReceive() override;
     std::size_t DiscardInput() override;
+    /// Becomes readable when `PollReceive` has the first bytes to take; -1 when it has some, or that cannot be told.
+    int InputDescriptor() const
+    {
+        return m_connected && m_rxCount == 0 && !m_socket.IsTlsActive() ? m_socket.Descriptor() : -1;
+    }
     /// The number of received bytes that wait to be read, at most 1000.
     std::size_t Peek();
     /// 0 when the socket answers a query for its error.
