@@ -671,4 +671,21 @@ TEST_P(AutoFiles, AllDataReachToTheLatestTimeThoughTwoFilesFollowTheStepOfTheClo
     EXPECT_EQ(RecordedRange(*project, true).last, Start + 599 * 120);
 }
 
+TEST_P(AutoFiles, ARangeIsReadFromAFileThatGrewAfterItWasListed)
+{
+    settings.triggers = {};
+    SetScanInterval(*project, 120);
+    Begin();
+    for (const int first : {0, 300, 600}) {
+        clock.Set(Start + first * 120);
+        project->run.jobs.Assign(ProjectJob::ChangeAutoFile, first != 0);
+        Record(first, 10);
+        Record(first + 10, 290);
+    }
+    const TimeValue noon = Start + 200 * 120;
+    RecordedDataReader reader(*project, {.range = TimeRange{noon, noon + 3600}});
+    ASSERT_TRUE(reader.SeekTime(noon) && reader.Next());
+    EXPECT_EQ(reader.Time(), noon);
+}
+
 } // namespace

@@ -74,8 +74,8 @@ bool Overlaps(TimeRange a, TimeRange b, double margin)
     return a.first - margin <= b.last && a.last + margin >= b.first;
 }
 
-/// Leaves those out that lie beside the range, so that nobody asks for each of thousands of files. The newest may have
-/// grown since it was listed, and others lie between the parts of one that was continued.
+/// Leaves those out that lie beside the range, so that nobody asks for each of thousands of files. Each may have grown
+/// since it was listed, up to where the next begins, and others lie between the parts of one that was continued.
 void DropFilesBeside(const CProject& project, std::vector<AFInfo>& list, TimeRange range)
 {
     std::ranges::stable_sort(list, {}, &AFInfo::firstTime);
@@ -85,10 +85,14 @@ void DropFilesBeside(const CProject& project, std::vector<AFInfo>& list, TimeRan
         return;
     const QString last = newest->path;
     const QString online = project.files.onlineDataFile;
+    std::vector<TimeValue> starts;
+    std::ranges::transform(list, std::back_inserter(starts), &AFInfo::firstTime);
     std::erase_if(list, [&](const AFInfo& file) {
         const TimeRange times{file.firstTime, file.lastTime};
+        const auto next = std::ranges::upper_bound(starts, file.firstTime);
+        const TimeRange longest{file.firstTime, next == starts.end() ? file.lastTime : *next};
         return file.scanCount > 0 && file.path != last && file.path.compare(online, Qt::CaseInsensitive) != 0 &&
-               !Overlaps(times, range, FurthestSetBack(project, times, file.scanCount));
+               !Overlaps(longest, range, FurthestSetBack(project, times, file.scanCount));
     });
 }
 
