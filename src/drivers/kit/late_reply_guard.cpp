@@ -72,8 +72,7 @@ bool LateReplyGuard::IsStillAwaited(int deviceIndex, double overtime) const
     if (m_sender == ReplySender::Named || device.interfaceType == InterfaceType::GPIB ||
         device.timeout + overtime > LongestPauseOfLine)
         return false;
-    const bool isLost = m_lostReplyTime != 0 && GetPerformanceSeconds() - m_lostReplyTime < SecondsPerHour &&
-                        (!m_line || m_line->lateReplyTime < m_lostReplyTime);
+    const bool isLost = m_lostReplyTime != 0 && (!m_line || m_line->lateReplyTime < m_lostReplyTime);
     return !isLost && IsPortShared(deviceIndex);
 }
 

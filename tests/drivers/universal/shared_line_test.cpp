@@ -71,7 +71,10 @@ protected:
         answerTime.reset();
         const int number = requests.front().first(1).toInt();
         requests.pop_front();
-        if (number == missing)
+        const bool isLost = number == silentOnce;
+        if (isLost)
+            silentOnce = 0;
+        if (isLost || number == missing)
             return;
         const QByteArray answer = QByteArray::number(number * NumberFactor + ++count % NumberFactor) + "\n";
         line.Write(answer);
@@ -103,6 +106,7 @@ protected:
 
     std::function<double()> pause = [] { return 0.0; }; ///< Before the next answer, in seconds.
     int missing = 0;                                    ///< The instrument that is not there.
+    int silentOnce = 0;                                 ///< The one whose next answer gets lost.
     double lastSendTime = 0;
     QByteArray unread;
     std::deque<QByteArray> requests;
@@ -147,4 +151,19 @@ TEST_F(SharedLine, ANeighbourThatIsGoneCostsTheOthersNoScansOnceItCountsAsFailed
             EXPECT_EQ(blocks[scan].values[channel]->status, 0) << scan;
     }
     EXPECT_EQ(blocks.back().values[0]->status, 0);
+}
+
+TEST_F(SharedLine, AnAnswerThatGetsLostNowAndThenCostsTheOthersOneScan)
+{
+    ASSERT_EQ(engine.Start(*project), StartResult::Started);
+    Record(3);
+    silentOnce = 2;
+    Record(20);
+    engine.clock.Advance(2 * SecondsPerHour);
+    Record(20);
+    silentOnce = 2;
+    Record(20);
+    const std::vector<DecodedBlock> blocks = StopAndDecode();
+    const auto isLost = [](const DecodedBlock& block) { return block.values[0]->status != 0; };
+    EXPECT_LE(std::count_if(blocks.end() - 22, blocks.end(), isLost), 1);
 }
