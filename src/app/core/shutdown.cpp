@@ -274,8 +274,7 @@ void Shutdown::StopMeasurements()
     // Devices that are silent can hold up each of them, and the system may not wait for all.
     for (const std::shared_ptr<CProject>& project : *running)
         SaveRecordedScans(*project);
-    for (auto project = running->rbegin(); project != running->rend(); ++project)
-        RemoveProject(**project, m_resumeLater);
+    RemoveProjects(*running, m_resumeLater);
 }
 
 void Shutdown::Finish()

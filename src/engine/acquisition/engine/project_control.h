@@ -5,6 +5,7 @@
 
 #include "engine/project/runtime/start_options.h"
 
+#include <memory>
 #include <span>
 
 class CProject;
@@ -42,8 +43,9 @@ void StopProject(CProject& project, const StopOptions& options = {});
 /// Stops the project, runs the actions of its end and closes its devices. Nothing for one that is not running. With
 /// `keepResumeFile` the next start of the program still resumes it.
 void RemoveProject(CProject& project, bool keepResumeFile = false);
-/// Removes, from the last to the first, every project that the user may stop. Those that wait for their start do not
-/// start any more.
+/// The same for several, from the last to the first. They wait together until their last data is saved.
+void RemoveProjects(std::span<const std::shared_ptr<CProject>> projects, bool keepResumeFile);
+/// Removes every project that the user may stop. Those that wait for their start do not start any more.
 void StopAllProjects(bool keepResumeFile, bool audit);
 
 /// Both tell whether they changed anything.

@@ -75,6 +75,8 @@
 #include "engine/settings/users/user_access.h"
 #include "platform/stop_signal.h"
 
+#include <ranges>
+
 namespace {
 
 constexpr double LastScanWaitSeconds = 30;
@@ -185,7 +187,7 @@ void CloseAutoFileEntry(CProject& project)
     SaveAFInfo(project);
 }
 
-void EndRecording(CProject& project)
+void HandOverRecording(CProject& project)
 {
     EndScanning(project);
     if (TheScriptQueue().HasScriptsOf(project))
@@ -194,6 +196,11 @@ void EndRecording(CProject& project)
     const ProjectLock lock(project);
     SaveLastData(project);
     EndAlarmsAndOutputs(project);
+}
+
+void CloseRecording(CProject& project)
+{
+    const ProjectLock lock(project);
     // What a drive that was given up has yet to get waits for it in the save manager. The other units do not wait for
     // that of a batch, either.
     const bool isHeld = project.batch.linked &&
@@ -311,17 +318,8 @@ void WaitForNextExternalStart(CProject& project)
                  .dueTime = GetLocalTimeSeconds() + RestartDelaySeconds});
 }
 
-} // namespace
-
-void SaveRecordedScans(CProject& project)
-{
-    const std::scoped_lock lock(project.history.lock);
-    if (!project.run.kind.Has(RunKind::Test))
-        SaveMeansSoFar(project);
-    SaveData(project, {.flush = true});
-}
-
-void StopProject(CProject& project, const StopOptions& options)
+/// True when it was recording. `FinishStop` must follow.
+bool BeginStop(CProject& project)
 {
     AssertGuiThread();
     TraceStep("ZEL:StopProject");
@@ -329,7 +327,16 @@ void StopProject(CProject& project, const StopOptions& options)
     const PaintedWaits waits;
     const bool recording = !project.run.condition.Has(ProjectState::RecordingStopped);
     if (recording)
-        Guarded("ZEL:StopProject1", [&] { EndRecording(project); });
+        Guarded("ZEL:StopProject1", [&] { HandOverRecording(project); });
+    return recording;
+}
+
+void FinishStop(CProject& project, const StopOptions& options, bool recording)
+{
+    const ProjectUse use(project);
+    const PaintedWaits waits;
+    if (recording)
+        Guarded("ZEL:StopProject1", [&] { CloseRecording(project); });
     Guarded("ZEL:StopProject2", [&] { MarkAsStopped(project, options.resetMath); });
     // Reports that waited for a scan: the document may be closed before the next tick.
     Guarded("ZEL:StopProject3", [&] { RunScheduledJobs(project); });
@@ -354,11 +361,9 @@ void StopProject(CProject& project, const StopOptions& options)
     Connected<EngineViews>().RefreshStatusBar();
 }
 
-void RemoveProject(CProject& project, bool keepResumeFile)
+/// True when it was recording. `FinishRemoval` must follow.
+bool BeginRemoval(CProject& project, bool keepResumeFile)
 {
-    AssertGuiThread();
-    if (!project.IsMeasuring())
-        return;
     const ProjectUse use(project);
     const PaintedWaits waits;
     TraceStep("RemoveProject: " + project.files.path.Get());
@@ -366,14 +371,21 @@ void RemoveProject(CProject& project, bool keepResumeFile)
     AwaitDriveOf(project.files.path, "Stopping measurement...");
     ReleaseDevices(project);
     TellWatchingClients(project);
-    const bool willResume = keepResumeFile || TheEngine().keepStartTimes;
-    if (willResume)
+    if (keepResumeFile || TheEngine().keepStartTimes)
         SaveOnlineRecoveryParameters(project);
     if (Settings()->alarms.backupConditions) {
         const ProjectLock lock(project);
         SaveAlarmBackup(&project);
     }
-    StopProject(project);
+    return BeginStop(project);
+}
+
+void FinishRemoval(CProject& project, bool keepResumeFile, bool recording)
+{
+    const ProjectUse use(project);
+    const PaintedWaits waits;
+    const bool willResume = keepResumeFile || TheEngine().keepStartTimes;
+    FinishStop(project, {}, recording);
     if (!project.batch.linked)
         RunEndActions(project);
     ResetMathFunctions(project);
@@ -390,15 +402,66 @@ void RemoveProject(CProject& project, bool keepResumeFile)
     Connected<EngineViews>().RefreshStatusBar();
 }
 
+/// No other project has to wait for its instruments, its drive or its scripts.
+bool EndsWithoutWait(const CProject& project)
+{
+    return !IsScanUnderWay(project) && IsAnswering(project.files.path) && !TheScriptQueue().HasScriptsOf(project);
+}
+
+} // namespace
+
+void SaveRecordedScans(CProject& project)
+{
+    const std::scoped_lock lock(project.history.lock);
+    if (!project.run.kind.Has(RunKind::Test))
+        SaveMeansSoFar(project);
+    SaveData(project, {.flush = true});
+}
+
+void StopProject(CProject& project, const StopOptions& options)
+{
+    const bool recording = BeginStop(project);
+    FinishStop(project, options, recording);
+}
+
+void RemoveProject(CProject& project, bool keepResumeFile)
+{
+    AssertGuiThread();
+    if (!project.IsMeasuring())
+        return;
+    const bool recording = BeginRemoval(project, keepResumeFile);
+    FinishRemoval(project, keepResumeFile, recording);
+}
+
+void RemoveProjects(std::span<const std::shared_ptr<CProject>> projects, bool keepResumeFile)
+{
+    RunningProjectList left(projects.rbegin(), projects.rend());
+    while (!left.empty()) {
+        const auto others =
+            std::ranges::stable_partition(left, [](const auto& each) { return EndsWithoutWait(*each); });
+        const auto groupEnd = std::max(others.begin(), left.begin() + 1);
+        std::vector<std::pair<std::shared_ptr<CProject>, bool>> group;
+        for (const std::shared_ptr<CProject>& project : std::ranges::subrange(left.begin(), groupEnd)) {
+            if (project->IsMeasuring())
+                group.emplace_back(project, BeginRemoval(*project, keepResumeFile));
+        }
+        // The first wait for the save thread serves them all.
+        for (const auto& [project, recording] : group) {
+            if (project->IsMeasuring())
+                FinishRemoval(*project, keepResumeFile, recording);
+        }
+        left.erase(left.begin(), groupEnd);
+    }
+}
+
 void StopAllProjects(bool keepResumeFile, bool audit)
 {
-    const auto projects = TheEngine().RunningProjects();
-    for (auto project = projects->rbegin(); project != projects->rend(); ++project) {
-        if (!CheckUserRight(Right::StopMeasurement, project->get()))
-            continue;
-        RemoveProject(**project, keepResumeFile);
+    RunningProjectList projects = *TheEngine().RunningProjects();
+    std::erase_if(projects, [](const auto& project) { return !CheckUserRight(Right::StopMeasurement, project.get()); });
+    RemoveProjects(projects, keepResumeFile);
+    for (const std::shared_ptr<CProject>& project : projects | std::views::reverse) {
         if (audit)
-            TheAuditTrail().LogProjectAction(AuditAction::MeasurementStopped, project->get());
+            TheAuditTrail().LogProjectAction(AuditAction::MeasurementStopped, project.get());
     }
     for (const std::shared_ptr<CProject>& project : ProjectDocuments()) {
         if (CheckUserRight(Right::StopMeasurement, project.get()))

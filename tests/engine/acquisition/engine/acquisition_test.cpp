@@ -24,6 +24,7 @@
 #include "engine/project/lifecycle/project_lifecycle.h"
 #include "engine/project/model/open_projects.h"
 #include "engine/project/queues/command_queue.h"
+#include "engine/project/recording/format/data_file_index.h"
 #include "engine/project/recording/reading/recorded_data_reader.h"
 #include "engine/project/recording/writing/export_line.h"
 #include "engine/project/runtime/project_jobs.h"
@@ -197,6 +198,33 @@ TEST_F(Acquisition, ADeviceStaysInUseWhenOneProjectEndsWhileTheNextIsBeingStarte
             engine.Stop(*next);
             Start();
         }
+    }
+}
+
+TEST_F(Acquisition, ProjectsThatStopTogetherWaitOnceForTheirData)
+{
+    struct Stops : PluginHooks {
+        void ProjectStopped(CProject&) override
+        {
+            for (const auto& project : *TheEngine().RunningProjects())
+                recording += project->run.state.Has(RunState::Polling);
+            ++count;
+        }
+        int count = 0;
+        int recording = 0;
+        Connection<PluginHooks> connection{*this};
+    } stops;
+    const auto next = engine.MakeProject(meter.Index(), "Next");
+    Start();
+    ASSERT_EQ(engine.Start(*next), StartResult::Started);
+    Scan({1, 2, 3});
+    StopAllProjects(false, false);
+    EXPECT_EQ(stops.count, 2);
+    EXPECT_EQ(stops.recording, 0) << "when the first was closed";
+    EXPECT_EQ(TheEngine().GetProjectCount(), 0);
+    for (const auto& each : {project, next}) {
+        EXPECT_EQ(GetDataFileTimes(*each, each->files.dataFile).range.last, begin + 3);
+        EXPECT_TRUE(each->run.condition.Has(ProjectState::RecordingStopped));
     }
 }
 
