@@ -311,6 +311,13 @@ bool IsListedAt(QByteArrayView text, qsizetype at)
     return number && number->end == before.size();
 }
 
+/// As "229,002.74" in "Q,229,002.74,M": what parts the values does not part thousands too.
+bool IsBetweenCommas(QByteArrayView text, qsizetype start, const Groups& groups)
+{
+    return CharacterAt(text, start - 1) == ',' && CharacterAt(text, EndOf(text, groups.back())) == ',' &&
+           groups[1].separator == ',' && groups.back().separator == '.';
+}
+
 /// Decimals from `limit` on are left out; nothing when more than those lies behind.
 std::optional<TextNumber> Read(QByteArrayView text, qsizetype start, DecimalCharacter known, qsizetype limit)
 {
@@ -328,8 +335,8 @@ std::optional<TextNumber> Read(QByteArrayView text, qsizetype start, DecimalChar
     QByteArrayView exponent = ExponentAt(text, groupsEnd);
     std::optional<Meaning> meaning = Meaning{};
     if (groups.size() > 1 && known == DecimalCharacter::Unknown)
-        meaning = AsInReply(groups, IsListedAt(text, start), exponent.isEmpty() && HasUnitAt(text, groupsEnd),
-                            !exponent.isEmpty());
+        meaning = AsInReply(groups, IsListedAt(text, start) || IsBetweenCommas(text, start, groups),
+                            exponent.isEmpty() && HasUnitAt(text, groupsEnd), !exponent.isEmpty());
     else if (groups.size() > 1)
         meaning = AsOneNumber(groups, known, !exponent.isEmpty());
     if (!meaning)
@@ -375,6 +382,9 @@ bool IsOneOfSeveral(QByteArrayView text, qsizetype start, qsizetype end)
         return QByteArrayView(" ,;:-/\t").contains(CharacterAt(text, end)) && !field.contains(',');
     if (IsDigitAt(text, start) && IsDigitAt(text, start - 1))
         return true;
+    // The length may take in what parts the values.
+    if (!field.isEmpty() && QByteArrayView(" ,").contains(field.back()) && !field.chopped(1).contains(','))
+        return !ReadNumber(text, start, DecimalCharacter::Unknown);
     // The next value of a telegram is as long, and has its point at the same place.
     const QByteArrayView next = text.sliced(end, std::min(field.size(), text.size() - end));
     const auto isOther = [](char each) { return each != '.' && !IsAsciiDigit(static_cast<unsigned char>(each)); };

@@ -167,12 +167,16 @@ TEST(NumberReader, ALengthMayCutDecimalsOrOneValueOfSeveral)
         {"D0123A0456", 1, 4, 123},
         {"0+21.5-3.2+101.3", 6, 4, -3.2},
         {"105 112 107", 0, 3, 105},
+        {"105 112 107", 0, 4, 105},
+        {"105,112,107", 0, 4, 105},
+        {"12 850 kg", 0, 3, None},
         // Behind a comma.
         {"T,21,5 C", 2, 8, 21.5},
         {"105,12,7", 4, 8, 12},
         {"21,5, 45,2", 5, 8, 45.2},
         {"15:00:00,21,5", 9, 8, 21.5},
         {"7,105,112,107", 2, 8, 105},
+        {"Q,229,002.74,M", 2, 5, 229},
     };
     for (const auto& test : cases)
         ExpectValue(ReadNumberWithin(test.text, test.start, test.length), test.value, test.text);
