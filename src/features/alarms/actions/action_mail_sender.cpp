@@ -198,7 +198,7 @@ void ActionMailSender::HandleEmails(TimeValue now)
     if (job->step == Step::Connect && !Settings()->email.enabled) {
         TheNotificationStatus().email = EmailState::Idle;
         Log(job->mail, ActionLogStatus::Error);
-        ReportFailure("Not sent, as \"Enable email messages\" is off in the settings", now);
+        ReportFailure(m_offReported, "Not sent, as \"Enable email messages\" is off in the settings", now);
     } else if (Advance(*job, now)) {
         Report(*job, now);
     } else {
@@ -366,17 +366,18 @@ ActionLogStatus ActionMailSender::UnlessNotConnected(ActionLogStatus status) con
 void ActionMailSender::Report(const Job& job, TimeValue now)
 {
     Log(job.mail, job.result, job.refused);
+    m_offReported = false;
     const bool failed = job.result != ActionLogStatus::Sent;
     TheNotificationStatus().email = failed ? EmailState::Failed : EmailState::Sent;
     if (failed)
-        ReportFailure({}, now);
+        ReportFailure(m_errorReported, {}, now);
     else
         m_errorReported = false;
 }
 
 /// Only the first of a series: the message itself may be mailed.
-void ActionMailSender::ReportFailure(const QString& text, TimeValue now)
+void ActionMailSender::ReportFailure(bool& isReported, const QString& text, TimeValue now)
 {
-    if (!std::exchange(m_errorReported, true))
+    if (!std::exchange(isReported, true))
         AddDeviceMessage(MessageKind::EmailError, text, NoMessageDevice, now);
 }

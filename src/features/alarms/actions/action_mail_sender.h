@@ -68,7 +68,7 @@ private:
     bool SendContent(const AAMEmailInfo& mail, const QString& recipient);
     ActionLogStatus UnlessNotConnected(ActionLogStatus status) const;
     void Report(const Job& job, TimeValue now);
-    void ReportFailure(const QString& text, TimeValue now);
+    void ReportFailure(bool& isReported, const QString& text, TimeValue now);
 
     std::mutex m_mutex;
     std::deque<Job> m_jobs; ///< the first is the sending thread's own, and stays in place while others are added
@@ -80,4 +80,5 @@ private:
     std::stop_source m_giveUp;
     SmtpClient m_client;
     bool m_errorReported = false;
+    bool m_offReported = false;
 };

@@ -9,6 +9,7 @@
 #include "engine/hooks/analysis_printouts.h"
 #include "engine/project/lifecycle/project_lifecycle.h"
 #include "engine/project/lifecycle/project_lookup.h"
+#include "engine/project/model/interfaces/project_views.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/project_uses.h"
 #include "engine/project/model/state/scan_history.h"
@@ -51,6 +52,15 @@ TimeRange AlarmRange(const ScheduledAlarmPrint& print)
                         : options.range.unit == PrintRangeUnit::Days  ? SecondsPerDay
                                                                       : 0;
     return {now - options.range.count * unit, now - RangeEndMargin};
+}
+
+/// A print server that stays silent must keep neither reports from their files nor the program from its end.
+bool AwaitsPrintServer(double secondsInQueue)
+{
+    constexpr double LongestWait = 600;
+    constexpr double LongestWaitAtEnd = 15;
+    const double longest = Connected<ProjectViews>().IsShuttingDown() ? LongestWaitAtEnd : LongestWait;
+    return secondsInQueue <= longest && !DoesPrintServerAnswer(PrinterHaste::CanWait);
 }
 
 /// Of the project, when a job names some of its channels by number: others may be inserted before its turn comes.
@@ -187,7 +197,11 @@ bool PrintJobQueue::QueuePrintJob(CProject* project, Printer print, JobOptions o
         return false;
     }
     AutoPrintInfo job{project ? project->shared_from_this() : nullptr,
-                      project ? std::make_shared<ProjectUse>(*project) : nullptr, std::move(print), PrintID(), options};
+                      project ? std::make_shared<ProjectUse>(*project) : nullptr,
+                      std::move(print),
+                      PrintID(),
+                      options,
+                      GetPerformanceSeconds()};
     if (job.use)
         LeaveToGuiThread(*job.use);
     const std::scoped_lock lock(m_lock);
@@ -274,7 +288,7 @@ void PrintJobQueue::DispatchPrintQueue()
     const bool rests = m_lastFinish && now - *m_lastFinish <= m_secondsBetweenJobs;
     std::optional<AutoPrintInfo> job = rests ? std::nullopt : FirstJob();
     if (!job || LoginDialog::WakeHiddenLogin() || (job->project && WaitsForSaves(*job->project, now)) ||
-        (job->options.needsPrinter && !DoesPrintServerAnswer(PrinterHaste::CanWait)))
+        (job->options.needsPrinter && AwaitsPrintServer(now - job->queuedAt)))
         return;
 
     Guarded("DispatchPrintQueue", [&] { job->print(job->printId); });

@@ -53,6 +53,7 @@ private:
         Printer print;
         QString printId;
         JobOptions options = {};
+        double queuedAt = 0;
         std::vector<std::function<void()>> followUps = {};
     };
 
