@@ -11,6 +11,8 @@
 #include "common/system/work_rest.h"
 #include "common/time/clock.h"
 #include "engine/project/file/file_names.h"
+#include "engine/project/file/follow_up_files.h"
+#include "engine/project/model/open_projects.h"
 #include "engine/project/model/project.h"
 #include "engine/project/recording/autofiles/auto_file_scan.h"
 #include "engine/project/saving/save_worker.h"
@@ -110,6 +112,24 @@ QString HomeOf(const QString& path, const CProject& project)
     const QString home = project.settings.home.path.Get();
     const bool isRelocated = !home.isEmpty() && GetFileDirectory(path) == GetFileDirectory(project.files.path);
     return isRelocated ? home : path;
+}
+
+/// A deletion names no project, but must come before the new blocks that the same thread writes to a file of that name.
+QString HomeOf(const SaveInfo& request)
+{
+    if (request.project)
+        return HomeOf(request.path, *request.project);
+    const bool deletesImages = request.kind == SaveKind::DeleteImages;
+    if (request.kind != SaveKind::DeleteFile && !deletesImages)
+        return request.path;
+    const QString dataFile = QString::fromUtf8(request.data).section(u'/', 0, 0);
+    const QString file = deletesImages ? JoinPath(request.path, dataFile) : request.path;
+    for (const auto& project : OpenProjects()) {
+        const QString home = project->settings.home.path.Get();
+        if (!home.isEmpty() && IsFollowUpFileOf(project->files.path.Get(), file))
+            return home;
+    }
+    return request.path;
 }
 
 } // namespace
@@ -399,8 +419,7 @@ void SaveManager::SaveData(SaveInfo request)
     const QString path = request.path;
     try {
         if (m_state->Admit(request))
-            m_state->LaneOf(request.project ? HomeOf(path, *request.project) : path)
-                .Add(std::move(request), m_state->pending);
+            m_state->LaneOf(HomeOf(request)).Add(std::move(request), m_state->pending);
     } catch (...) {
         WriteLogLine(Format("SaveManager::SaveData %s", path));
     }

@@ -158,6 +158,8 @@ void SaveWorker::RunPass(const std::atomic<int>& waiting)
     RunStep(PassStep::Indexes, [this] { m_writer.RebuildIndexes(); });
     RunStep(PassStep::Projects, [this] { TendWrittenProjects(); });
     RunStep(PassStep::Projects, [this] { CompleteLateCopies(); });
+    if (GetPerformanceSeconds() - m_lastReturn >= RetrySeconds)
+        RunStep(PassStep::Recovery, [this] { BringFilesHome(); });
     if (const double now = GetPerformanceSeconds(); !m_lastIdleCheck || now - *m_lastIdleCheck >= IdleCheckSeconds) {
         m_lastIdleCheck = now;
         if (m_serves({}))
@@ -412,24 +414,31 @@ void SaveWorker::NoteSuccess(const QueuedSave& request, CProject* project)
         m_alternative.NoteWritten(request);
         if (request.kind == SaveKind::SecondCopy && GetFileSize64(request.path) == request.data.size())
             CompleteBegunCopy(request.path, request.copyOf);
-        const auto isReady = [this](const QString& homePath) {
-            if (!m_serves(homePath) || IsDriveSilent(homePath) || HasLostDrive(GetFileDirectory(homePath)))
-                return false;
-            DeleteReplaced(homePath, false);
-            MakeWayForCopy(homePath);
-            return m_writer.CutOffRemains(homePath);
-        };
-        const auto restored = m_alternative.RestoreBackupSaves(isReady);
-        if (!restored)
-            return;
-        m_failedPaths.remove(restored->homePath.toCaseFolded());
-        // Has grown by what was brought.
-        if (const QUuid owner = m_writer.TakeChangedCopy(restored->homePath); !owner.isNull())
-            CompleteBegunCopy(restored->homePath, owner);
-        if (restored->indexed) {
-            RemoveFile(MakeDeviceDataFileName(restored->replacementPath));
-            m_writer.InvalidateIndex(restored->homePath);
-        }
+        BringFilesHome();
+    }
+}
+
+/// Also when nothing more is written to their drive.
+void SaveWorker::BringFilesHome()
+{
+    m_lastReturn = GetPerformanceSeconds();
+    const auto isReady = [this](const QString& homePath) {
+        if (!m_serves(homePath) || IsDriveSilent(homePath) || HasLostDrive(GetFileDirectory(homePath)))
+            return false;
+        DeleteReplaced(homePath, false);
+        MakeWayForCopy(homePath);
+        return m_writer.CutOffRemains(homePath);
+    };
+    const auto restored = m_alternative.RestoreBackupSaves(isReady);
+    if (!restored)
+        return;
+    m_failedPaths.remove(restored->homePath.toCaseFolded());
+    // Has grown by what was brought.
+    if (const QUuid owner = m_writer.TakeChangedCopy(restored->homePath); !owner.isNull())
+        CompleteBegunCopy(restored->homePath, owner);
+    if (restored->indexed) {
+        RemoveFile(MakeDeviceDataFileName(restored->replacementPath));
+        m_writer.InvalidateIndex(restored->homePath);
     }
 }
 

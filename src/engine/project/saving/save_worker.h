@@ -82,6 +82,7 @@ private:
     void CompleteBegunCopy(const QString& dataFile, const QUuid& owner);
     void CompleteLateCopies();
     void NoteSuccess(const QueuedSave& request, CProject* project);
+    void BringFilesHome();
     void ClearWriteError(const QString& path);
     bool AwaitsDeletionAtHome(const CProject& project) const;
     void TendWrittenProjects();
@@ -115,6 +116,7 @@ private:
     std::map<QString, MovedCopy> m_copiesMoved;
     std::map<QString, QUuid> m_copiesToComplete; ///< Data files without a project file, and their projects.
     double m_lastCompletion = 0;                 ///< on the steady clock
+    double m_lastReturn = 0;                     ///< on the steady clock
     std::optional<double> m_lastIdleCheck;       ///< on the steady clock
     std::uint64_t m_progress = 0;
     std::uint64_t m_lostCount = 0;
