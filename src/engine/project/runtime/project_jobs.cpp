@@ -50,6 +50,7 @@
 #include <cmath>
 #include <map>
 #include <set>
+#include <utility>
 
 namespace {
 
@@ -155,9 +156,15 @@ bool AwaitsDisk(const CProject& project)
            (project.IsMeasuring() && project.saving.writeError != WriteErrorState::None);
 }
 
-using LastLooks = std::map<std::weak_ptr<const CProject>, double, std::owner_less<>>;
+/// At a batch folder that is late, away or full.
+struct FolderLook {
+    double time = 0;
+    bool isFull = false; ///< A file did not fit.
+    bool isTold = false;
+};
 
-/// At the batch folders that are away or full, of which the user has been told.
+using LastLooks = std::map<std::weak_ptr<const CProject>, FolderLook, std::owner_less<>>;
+
 LastLooks& LooksAtBatchFolders()
 {
     static LastLooks looks;
@@ -181,18 +188,23 @@ bool AwaitsBatchFolder(const CProject& project, const QString& dataFile)
     constexpr double LookSeconds = 2;
     LastLooks& looks = LooksAtBatchFolders();
     const auto last = looks.find(project.weak_from_this());
+    FolderLook look = last != looks.end() ? last->second : FolderLook();
     const double now = GetPerformanceSeconds();
-    if (last != looks.end() && now - last->second < LookSeconds)
+    if (last != looks.end() && now - look.time < LookSeconds)
         return true;
+    look.time = now;
     const ElectronicRecords& records = project.settings.electronicRecords;
     const std::array places{records.destinationFolder, records.database};
-    const auto away =
-        std::ranges::find_if(places, [](const QString& place) { return !IsAnswering(place) || IsDriveAway(place); });
-    if (away != places.end() && last == looks.end())
+    // A drive that only needs a moment, as after its sleep, is no error.
+    const bool isLate = std::ranges::any_of(places, [](const QString& place) { return IsDriveLate(place); });
+    const auto away = isLate ? places.end() : std::ranges::find_if(places, [](const QString& place) {
+        return IsDriveSilent(place) || IsDriveAway(place);
+    });
+    if (away != places.end() && !std::exchange(look.isTold, true))
         AddDeviceMessage(MessageKind::BatchFileError, *away);
     // Whether a file fits is only known once that was tried.
-    if (away != places.end() || (last != looks.end() && !HasRoomFor(dataFile, records.destinationFolder))) {
-        looks[project.weak_from_this()] = now;
+    if (isLate || away != places.end() || (look.isFull && !HasRoomFor(dataFile, records.destinationFolder))) {
+        looks[project.weak_from_this()] = look;
         return true;
     }
     looks.erase(project.weak_from_this());
@@ -245,7 +257,7 @@ void MakeNextElectronicRecord(CProject& project)
     files.makingRecord = false;
     if (!made && record.options == 0 && FileExists(dataFile) &&
         !HasRoomFor(dataFile, project.settings.electronicRecords.destinationFolder)) {
-        LooksAtBatchFolders()[project.weak_from_this()] = GetPerformanceSeconds();
+        LooksAtBatchFolders()[project.weak_from_this()] = {GetPerformanceSeconds(), true, true};
         lock.lock();
         files.pendingRecords.insert(files.pendingRecords.begin(), record);
         lock.unlock();

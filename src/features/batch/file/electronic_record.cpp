@@ -192,7 +192,11 @@ bool MakeEresFile(CProject& project, const QString& suffix, bool interactive, co
         *resultPath = record.path;
     // The printouts of a finished automatic file are still to read it, and what its database has missed.
     if (project.settings.electronicRecords.deleteAutoFile) {
-        const auto remove = [=, &project] { DeleteSources(project, dataFile, *packed); };
+        const auto remove = [=, &project] {
+            // A series that has come round may have a later file of that name by now.
+            if (GetDataFileTimes(project, dataFile).range.first == times.range.first)
+                DeleteSources(project, dataFile, *packed);
+        };
         Connected<PrintQueue>().AfterJobsOf(
             project, [=, &project, range = times.range] { OnceRowsAreSent(project, range, remove); });
     }

@@ -4,6 +4,8 @@
 #include "common/connector.h"
 #include "common/files/file_content.h"
 #include "common/files/files.h"
+#include "common/files/lost_drives.h"
+#include "common/files/paths.h"
 #include "common/log/log.h"
 #include "common/time/clock.h"
 #include "engine/acquisition/manager/da_manager.h"
@@ -20,6 +22,7 @@
 #include <QScopedValueRollback>
 
 #include <algorithm>
+#include <utility>
 
 namespace {
 
@@ -80,7 +83,13 @@ bool BatchManager::RestoreAutostartSessions()
     const QString file = FindLine(lines, "SESSION").TextAt(0);
     const bool isSound = !lines.empty() && lines.front().tag == FirstLine && !file.isEmpty();
     // A drive of the network may come later than this program.
-    const bool wasAwaited = m_restoreAwaited.exchange(isSound && !FileExists(file));
+    const bool wasAwaited = std::exchange(m_restoreAwaited, isSound && !FileExists(file));
+    // One that was deleted never comes, and controllers would hear "busy" for ever.
+    constexpr double LongestDoubt = 600;
+    if (!wasAwaited)
+        m_awaitedSince = m_lastRetry;
+    m_holdsControllers = m_restoreAwaited && (m_lastRetry - m_awaitedSince < LongestDoubt || !IsAnswering(file) ||
+                                              IsDriveAway(file) || IsAway(GetFileDirectory(file)));
     if (!isSound || m_restoreAwaited || !Load(file)) {
         if (!wasAwaited || !m_restoreAwaited)
             AddDeviceMessage(MessageKind::ProjectLoadError, file.isEmpty() ? AutostartPath() : file);

@@ -102,7 +102,7 @@ void BatchManager::Replace(BatchSessionInfo session)
     m_sentStatus.clear();
     m_autostartText.clear();
     m_keptForNextStart = false;
-    m_restoreAwaited = m_configuredAwaited = false;
+    m_restoreAwaited = m_holdsControllers = m_configuredAwaited = false;
     m_masksChanged = false;
 }
 

@@ -121,7 +121,7 @@ public:
     /// The start has not come to the sessions yet.
     void SetStartPending(bool pending) { m_startPending = pending; }
     /// The last run may have left batches that go on once their session is restored. Any thread.
-    bool MayRestoreBatches() const { return (m_startPending || m_restoreAwaited) && !IsActive(); }
+    bool MayRestoreBatches() const { return (m_startPending || m_holdsControllers) && !IsActive(); }
     void KeepForNextStart() override;
 
     bool IsLoaded() const override { return !Snapshot()->file.isEmpty(); }
@@ -182,7 +182,9 @@ private:
     bool m_autostartFailed = false;
     bool m_changingSession = false;
     bool m_restoring = false;
-    std::atomic<bool> m_restoreAwaited = false; ///< the session to go on with cannot be reached yet
+    bool m_restoreAwaited = false; ///< the session to go on with cannot be reached yet
+    double m_awaitedSince = 0;
+    std::atomic<bool> m_holdsControllers = false; ///< and may still come
     std::atomic<bool> m_startPending = false;
     bool m_configuredAwaited = false;
     bool m_filing = false;
