@@ -390,6 +390,8 @@ void FinishRemoval(CProject& project, bool keepResumeFile, bool recording)
         RunEndActions(project);
     ResetMathFunctions(project);
     LeaveRunningProjects(project, keepResumeFile);
+    // A start input that is still on has counted as a new start while other projects were stopped.
+    project.run.requests.Clear(ScanRequest::ExternalStart);
 
     if (!IsServiceMode() && !IsTestOrReferenceRun(project))
         Connected<StatusWindow>().RemoveStatusBarLinks(project, true);

@@ -258,6 +258,8 @@ void DeleteOldestFilesAtStart(CProject& project)
     if (!run.kind.Has(RunKind::AutoFileActive) || run.kind.HasAny({RunKind::Reference, RunKind::Test}) ||
         project.batch.linked || newFile.isEmpty() || std::ranges::any_of(list, isNewFile))
         return;
-    const auto last = FindLastWritten(project, list);
+    // Names with a date are no numbers of a series. Their scans tell which file is the last.
+    const bool isNumbered = project.settings.autoFile.mode == AutoFileMode::Extended;
+    const auto last = isNumbered ? FindLastWritten(project, list) : std::nullopt;
     DeleteOldestFiles(project, last ? last->path : QString());
 }
