@@ -100,7 +100,7 @@ std::optional<LocalPeer> FindLocalPeer(const TcpSocket& connection)
         return std::nullopt;
     for (const bool ipv6 : {false, true}) {
         if (const std::optional<uid_t> owner = ends ? OwnerInTable(*ends, ipv6) : std::nullopt)
-            return LocalPeer{*owner == geteuid(), NameOf(*owner)};
+            return LocalPeer{*owner == geteuid() || *owner == 0, NameOf(*owner)};
     }
     return LocalPeer{};
 }

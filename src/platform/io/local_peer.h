@@ -10,7 +10,7 @@ class TcpSocket;
 
 /// The other end of a connection, when a program of this computer has it.
 struct LocalPeer {
-    bool isOwnUser = false; ///< the user whose program this is
+    bool isOwnUser = false; ///< the user whose program this is, or root, who may do all that he may
     QString user;           ///< the login name; empty when the other program has closed its end already
 };
 

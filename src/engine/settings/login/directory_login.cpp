@@ -176,8 +176,9 @@ std::optional<QStringList> ReadLDAPUserGroups(const QString& name, const std::op
         groups += FirstLdapNameValue(group);
         WriteTrace(groups.last(), GroupsModule);
     }
-    // Whoever has left his last group keeps none.
-    if (!groups.isEmpty() || Users()->DirectoryUserNamed(name))
+    // Whoever has left his last group keeps none. To a stranger many directories show the people, but no groups.
+    const bool isStranger = !own && !Users()->settings.ldapUseSpecialAccount;
+    if (!groups.isEmpty() || (!isStranger && Users()->DirectoryUserNamed(name)))
         SetLDAPUserGroups({name, groups});
     return groups;
 }

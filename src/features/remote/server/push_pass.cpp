@@ -69,12 +69,15 @@ std::vector<ZServAlarmInfo> AlarmInfosOf(const CProject& project)
 {
     std::vector<ZServAlarmInfo> infos;
     const std::scoped_lock lock(ChannelAlarmLock());
+    // Before a triggered start there is no alarm pass, which notes the levels that have been switched on.
+    const bool areNoted = project.alarms.switchedOnCount == AlarmSwitch::SwitchedOnCount();
+    const unsigned others = areNoted ? project.alarms.levelsInAlarm : AllLevelBits;
     for (const Channel& channel : project.channels) {
         FetchAlarmLevels(project.channels, channel.number - 1);
         ZServAlarmInfo info{.channel = channel.number};
         bool isWatched = false;
         // As the alarm pass, it leaves alone what it has found off.
-        for (unsigned left = channel.run.levelsSeenOn | project.alarms.levelsInAlarm; left != 0; left &= left - 1) {
+        for (unsigned left = channel.run.levelsSeenOn | others; left != 0; left &= left - 1) {
             const int level = std::countr_zero(left);
             info.activeLevels |= unsigned{channel.run.levels[level].active} << level;
             if (!channel.settings.levels[level].enabled)
