@@ -45,7 +45,8 @@ inline bool IsScanUnderWay(const CProject& project)
 inline bool IsScanHeldUp(const CProject& project)
 {
     return std::ranges::any_of(project.scanDevices, [](const ScanDeviceEntry& entry) {
-        if (!IsPolled(entry) || entry.dataReceived)
+        // The measurement thread sets it meanwhile.
+        if (!IsPolled(entry) || std::atomic_ref(const_cast<bool&>(entry.dataReceived)).load())
             return false;
         const DeviceInterfaceData& device = GetDevice(entry.deviceIndex);
         const PollState state = device.engineRunMark;

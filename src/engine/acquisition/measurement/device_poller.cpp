@@ -412,7 +412,7 @@ void DevicePoller::ReleaseIdleDevices(const RunningProjectList& projects)
             const int index = entry.deviceIndex;
             const DeviceInterfaceData& device = GetDevice(index);
             Poll& poll = m_polls[index];
-            entry.dataReceived = endsSoon && poll.isWanted && HasAnswered(device);
+            std::atomic_ref(entry.dataReceived) = endsSoon && poll.isWanted && HasAnswered(device);
             if (entry.dataReceived) {
                 poll.answer.status = device.lastStatus;
                 poll.answer.scans = device;

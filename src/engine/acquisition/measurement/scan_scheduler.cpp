@@ -258,7 +258,7 @@ void BeginScan(CProject& project, const DueScan& due, TimeValue clock, double pe
 {
     ScanSchedule& schedule = project.run.schedule;
     for (ScanDeviceEntry& entry : project.scanDevices) {
-        entry.dataReceived = false;
+        std::atomic_ref(entry.dataReceived) = false;
         if (IsPolled(entry))
             poller.ExpectAnswer(entry.deviceIndex);
     }
