@@ -26,7 +26,8 @@
 /// One measurement project. It is data: its operations are free functions, declared in one header per topic.
 ///
 /// `settings`, `channels`, `scanDevices`, `layout` and the stored variables are what the project file holds. The GUI
-/// thread changes them, in a running project only while the measurement thread is held off.
+/// thread changes them, in a running project only while the measurement thread is held off. Any other thread that reads
+/// them holds one of the three locks that a change takes: `DataFileLock`, `history.lock` or `ChannelAlarmLock`.
 class CProject : public std::enable_shared_from_this<CProject> {
     CProject();
     friend std::shared_ptr<CProject> MakeProject(OpenKind kind);
