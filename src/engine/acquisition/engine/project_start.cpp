@@ -49,6 +49,7 @@
 #include "engine/project/model/state/project_alarms.h"
 #include "engine/project/model/state/remote_state.h"
 #include "engine/project/model/state/save_target.h"
+#include "engine/project/recording/autofiles/auto_file_change.h"
 #include "engine/project/recording/reading/consumption.h"
 #include "engine/project/runtime/device_preparation.h"
 #include "engine/project/runtime/device_updates.h"
@@ -252,6 +253,8 @@ void BeginFirstRecording(CProject& project, StartOptions options)
     const bool awaitsInput =
         project.settings.external.startEnabled && !manager.IsResuming() && !manager.IsRestartingItself();
     BeginRecording(project, awaitsInput || options.Has(StartOption::WaitForStart));
+    // Only now it is known which files hold what a power cut has kept from being sent.
+    DeleteOldestFilesAtStart(project);
     // Without a start input it was paused, and only "Continue" can set it going.
     if (options.Has(StartOption::WaitForStart) && !project.settings.external.startEnabled)
         project.run.state.Set(RunState::Paused);

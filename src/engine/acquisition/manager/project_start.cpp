@@ -301,7 +301,6 @@ StartResult PrepareRecording(CProject& project, StartOptions options)
     if (series != AutoFileResult::Done)
         return FailWithTrace("InitAutoFile failed");
     MakeOnlineDataPath(project);
-    DeleteOldestFilesAtStart(project);
     TraceMarker(project, "PM22");
     SetReductionTimeBase(project);
 

@@ -18,11 +18,13 @@
 #include "engine/project/file/file_names.h"
 #include "engine/project/file/foreign_setup.h"
 #include "engine/project/file/old_second_copy.h"
+#include "engine/project/file/online_recovery.h"
 #include "engine/project/file/project_file.h"
 #include "engine/project/lifecycle/project_lifecycle.h"
 #include "engine/project/lifecycle/project_lookup.h"
 #include "engine/project/model/open_projects.h"
 #include "engine/project/model/project_locks.h"
+#include "engine/project/model/state/remote_state.h"
 #include "engine/project/recording/format/block_format.h"
 #include "engine/project/recording/reading/data_file_state.h"
 #include "engine/project/saving/save_manager.h"
@@ -432,6 +434,39 @@ TEST_F(Manager, ASeriesIsResumedInItsLastFileButNotReopenedByAList)
     EXPECT_FALSE(StartList({{path}}, ProjectListMode::Start));
     EXPECT_EQ(Messages(MessageKind::ProjectStartError),
               QStringList({"The autofiles have reached their end number. (Series)", path}));
+}
+
+TEST_F(Manager, AfterAPowerCutAFileStaysWhoseValuesTheCloudStillLacks)
+{
+    ChangeSettings([](BaseConfigInfo& settings) { settings.cloudConnections[0].active = true; });
+    const QString path = SaveProjectOn(first, "Series", [](ProjectSettings& settings) {
+        settings.autoFile = {.mode = AutoFileMode::Standard, .filesToKeep = 1};
+        settings.cloudConnection = 0;
+        settings.format.blockCrc = false;
+    });
+    std::shared_ptr<CProject> project = OpenProjectDocument(path);
+    InitScanDevices(*project);
+    QStringList files;
+    for (int days = 4; days > 0; --days) {
+        const TimeValue begin = GetLocalTimeSeconds() - days * SecondsPerDay;
+        QByteArray block(project->layout.blockLength, '\0');
+        StoreLe(block.data(), begin);
+        files << MakeSubDataFileName(path, MakeAutoFilePeriodName(*project, begin));
+        WriteTestFile(files.last(), block);
+    }
+    const TimeValue outage = GetLocalTimeSeconds() - 2.5 * SecondsPerDay;
+    project->remote.cloudReupload = {outage, outage + 60};
+    SaveOnlineRecoveryParameters(*project);
+    DropProjectDocument(*project);
+    project.reset();
+
+    WriteTestFile(ResumeFile(), path.toLatin1() + "\r\n1,0,0,0\r\n");
+    manager.PresetResumeFlag();
+    ASSERT_TRUE(manager.ResumeRunningProjects());
+    TheSaveManager().Drain();
+    QStringList kept = files;
+    kept.removeIf([](const QString& file) { return !QFile::exists(file); });
+    EXPECT_EQ(kept, QStringList({files[1], files[3]}));
 }
 
 TEST_F(Manager, AProjectThatCannotBeResumedIsTriedAgainAndReported)

@@ -254,9 +254,9 @@ void DeleteOldestFilesAtStart(CProject& project)
     const ProjectRunState& run = project.run;
     const QString newFile = project.files.onlineDataFile;
     const std::vector<AFInfo> list = CopyAutoFileList(project);
-    const auto isNewFile = [&](const AFInfo& file) { return IsSamePath(file.path, newFile); };
+    const auto isContinued = [&](const AFInfo& file) { return file.scanCount > 0 && IsSamePath(file.path, newFile); };
     if (!run.kind.Has(RunKind::AutoFileActive) || run.kind.HasAny({RunKind::Reference, RunKind::Test}) ||
-        project.batch.linked || newFile.isEmpty() || std::ranges::any_of(list, isNewFile))
+        project.batch.linked || newFile.isEmpty() || std::ranges::any_of(list, isContinued))
         return;
     // Names with a date are no numbers of a series. Their scans tell which file is the last.
     const bool isNumbered = project.settings.autoFile.mode == AutoFileMode::Extended;
