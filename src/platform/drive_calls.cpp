@@ -34,8 +34,8 @@ using namespace std::chrono_literals;
 
 class Drive {
 public:
-    explicit Drive(QByteArray root, bool isServedByProgram, std::function<void()> beforeCall = {},
-                   std::chrono::milliseconds longestSilence = 10s)
+    explicit Drive(QByteArray root, bool isServedByProgram, std::chrono::milliseconds longestSilence,
+                   std::function<void()> beforeCall = {})
         : m_root(std::move(root)), m_isServedByProgram(isServedByProgram), m_beforeCall(std::move(beforeCall)),
           m_longestSilence(longestSilence)
     {
@@ -164,11 +164,17 @@ long CountSleeps(pid_t thread)
 
 bool MayHang(const QByteArray& fileSystem)
 {
-    constexpr std::array Types = {"afs",   "autofs", "ceph", "cifs", "coda",  "fuse", "lustre",
-                                  "ncpfs", "nfs",    "nfs4", "smb3", "smbfs", "9p"};
-    // A disk of this computer, "fuseblk", only has its file system in a program.
+    constexpr std::array Types = {"afs",    "autofs", "ceph", "cifs", "coda", "fuse",  "fuseblk",
+                                  "lustre", "ncpfs",  "nfs",  "nfs4", "smb3", "smbfs", "9p"};
     return fileSystem.startsWith("fuse.") ||
            std::ranges::any_of(Types, [&](const char* type) { return fileSystem == type; });
+}
+
+std::chrono::milliseconds LongestSilenceOf(const QByteArray& fileSystem)
+{
+    // A disk of this computer, such as one with NTFS, only has its file system in a program. That answers nobody while
+    // it brings a large file to the disk.
+    return fileSystem == "fuseblk" ? 10min : 10s;
 }
 
 /// As the list of mounts has it, with a blank as "\040".
@@ -256,7 +262,7 @@ private:
             // What is mounted there later does not wait for this one's calls.
             Drive*& drive = m_known[fields[MountId] + ' ' + root];
             if (!drive)
-                drive = new Drive(root, fields[dash + 1].startsWith("fuse"));
+                drive = new Drive(root, fields[dash + 1].startsWith("fuse"), LongestSilenceOf(fields[dash + 1]));
             list->drives[QFile::decodeName(root).toCaseFolded()] = drive;
         }
         m_list = std::move(list);
@@ -456,7 +462,8 @@ bool Drive::Make(const std::function<void()>& work, DriveCall kind)
         if (IsGivenUp(call))
             return fail();
         LookForSign(*call);
-        m_answered.wait_for(lock, HasWaitTurn() ? WaitTurnInterval : m_longestSilence / 10);
+        m_answered.wait_for(lock, HasWaitTurn() ? WaitTurnInterval
+                                                : std::min<std::chrono::milliseconds>(m_longestSilence / 10, 1s));
         if (Clock::now() - call->start > 100ms && IsStopRequested())
             AskForStopTime();
         if (!call->isDone && HasWaitTurn()) {
@@ -596,7 +603,7 @@ std::mutex* ShareLockOfDrive()
 
 void StandInForDrive(const QString& folder, std::function<void()> beforeCall, std::chrono::milliseconds longestSilence)
 {
-    TheDrives().Add(folder, new Drive(QFile::encodeName(folder), false, std::move(beforeCall), longestSilence));
+    TheDrives().Add(folder, new Drive(QFile::encodeName(folder), false, longestSilence, std::move(beforeCall)));
 }
 
 } // namespace platform

@@ -278,8 +278,7 @@ bool SyncFile(const QString& path, bool isNew)
 {
     // A server or a program has got everything once the file is closed. It may bring all that others write there to
     // its disk as well, and answers nobody meanwhile.
-    struct statfs status;
-    if (FindDrive(path) || (statfs(NativeName(path).constData(), &status) == 0 && status.f_type == FUSE_SUPER_MAGIC))
+    if (FindDrive(path))
         return true;
     File file(path, OpenMode::Read);
     if (!file || !file.Sync())
