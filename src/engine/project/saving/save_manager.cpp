@@ -169,7 +169,8 @@ void SaveLane::Run(const std::stop_token& stop)
         if (leavesWork)
             PauseUnlessStopped(stop, isBusy ? BusyPause : Pause);
         else
-            m_rest.Wait(stop, LongestRest, [this] { return HasIncoming(); });
+            // Whoever holds the lock may have taken in what this was woken for.
+            m_rest.Wait(stop, LongestRest, [this] { return !IsIdle(); });
     }
 }
 

@@ -58,7 +58,7 @@ TEST_F(Saving, TheEndDoesNotWaitForADriveWithAFileToReplace)
     EXPECT_LT(clock.MonotonicSeconds() - start, 10);
 }
 
-TEST_F(Saving, ARequestEndsTheRestOfTheThread)
+TEST_F(Saving, ARequestEndsTheRestOfTheThreadAlsoWhenAStopLooksAtItFirst)
 {
     saver.Start();
     QElapsedTimer timer;
@@ -66,6 +66,7 @@ TEST_F(Saving, ARequestEndsTheRestOfTheThread)
     constexpr int Requests = 5;
     for (int count = 1; count <= Requests; ++count) {
         Save("home/log", "x");
+        saver.ResolveFailedSaves(*project);
         while (Content("home/log").size() < count && timer.elapsed() < 30000)
             QThread::msleep(10);
     }
