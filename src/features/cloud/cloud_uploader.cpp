@@ -46,6 +46,7 @@ void CloudUploader::RunPass(const std::stop_token& stop)
     };
     if (const std::shared_ptr<CProject> project = m_catchUp.NextProject(canServe))
         UploadCloudHistory(*project, stop);
+    m_catchUp.KeepOutages(stop);
     for (Link& link : m_links)
         link.connection.Disconnect();
 }

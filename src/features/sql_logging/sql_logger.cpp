@@ -15,7 +15,6 @@ namespace {
 
 constexpr int ProjectPauseMilliseconds = 100;
 constexpr double LongestExtensionSeconds = 600;
-constexpr double KeepAlarmsSeconds = 60;
 
 /// To add columns to a large table may take longer than any statement may. Its rows must not wait for that for ever.
 bool IsHopeless(const SqlText& statement, double seconds)
@@ -63,21 +62,8 @@ void SqlLogger::RunPass(const std::stop_token& stop)
     };
     if (const std::shared_ptr<CProject> project = m_catchUp.NextProject(canServe))
         SQLWriteBacklog(*project, stop);
-    KeepWaitingAlarms(stop);
+    m_catchUp.KeepOutages(stop);
     Disconnect();
-}
-
-/// A power cut may come in the midst of an outage.
-void SqlLogger::KeepWaitingAlarms(const std::stop_token& stop)
-{
-    const double now = GetPerformanceSeconds();
-    if (now - m_alarmsKeptAt < KeepAlarmsSeconds)
-        return;
-    m_alarmsKeptAt = now;
-    for (const std::shared_ptr<CProject>& project : ProjectsToLog()) {
-        if (m_catchUp.HasOutage(project->settings.guid) && HasDueRows(*project))
-            KeepBacklog(*project, stop);
-    }
 }
 
 void SqlLogger::Disconnect()

@@ -62,14 +62,12 @@ private:
     void Serve(CProject& project, int index, const std::stop_token& stop);
     void WriteDueRows(CProject& project, SqlConnection& connection, const std::stop_token& stop);
     void SQLWriteBacklog(CProject& project, const std::stop_token& stop);
-    void KeepWaitingAlarms(const std::stop_token& stop);
 
     const OpenDatabase m_open;
     const std::optional<int> m_onlyConnection;
     std::array<SqlConnection, BaseConfigInfo::LoggingConnectionCount> m_connections;
     std::map<QUuid, Stall> m_stalls; ///< by project
     CatchUp m_catchUp{LoggingService::Sql};
-    double m_alarmsKeptAt = 0; ///< on the steady clock
     std::mutex m_lastRowsLock;
     std::vector<LastRows> m_lastRows;
 };

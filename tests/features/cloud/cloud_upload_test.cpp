@@ -3,6 +3,7 @@
 #include "engine/hooks/data_logging.h"
 #include "engine/project/dataops/data_operations.h"
 #include "engine/settings/program/settings.h"
+#include "engine/settings/startup/program_paths.h"
 #include "engine/settings/startup/startup_settings.h"
 #include "features/cloud/cloud_uploader.h"
 #include "support/cloud_service.h"
@@ -94,6 +95,7 @@ TEST_F(Cloud, TheMinutesOfAnOutageOrARefusalComeFromTheDataFile)
         Run(180);
         service.Set(mood);
         Run(180);
+        EXPECT_TRUE(QFile::exists(GetProgramPath(ProgramPath::KeptBacklogs))) << "the power may fail";
         const qsizetype before = Minutes().size();
         service.Set(CloudService::Mood::Working);
         meter.SetValues({9});

@@ -20,6 +20,7 @@ namespace {
 constexpr double OutageLeadSeconds = 10;
 /// For data to reach the file, and for further gaps to be filled.
 constexpr double SettlingSeconds = 120;
+constexpr double KeepSeconds = 60;
 constexpr double LongestRunSeconds = 20;
 constexpr double LongestWaitForDrive = 3 * SecondsPerDay;
 constexpr int RowPauseMilliseconds = 100;
@@ -195,6 +196,18 @@ bool CatchUp::EndOutage(CProject& project, std::optional<TimeValue> dueRow)
     const std::scoped_lock lock(project.remote.lock);
     pending.last = pending.last > range.last ? std::max(pending.last, last) : last;
     return true;
+}
+
+void CatchUp::KeepOutages(const std::stop_token& stop)
+{
+    const double now = GetPerformanceSeconds();
+    if (now - m_keptAt < KeepSeconds)
+        return;
+    m_keptAt = now;
+    for (const std::shared_ptr<CProject>& project : ProjectsToLog()) {
+        if (HasOutage(project->settings.guid))
+            KeepBacklog(*project, stop);
+    }
 }
 
 std::shared_ptr<CProject> CatchUp::NextProject(const std::function<bool(const CProject&)>& canServe)

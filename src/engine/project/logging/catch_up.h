@@ -33,6 +33,8 @@ public:
     /// Makes the outage a pending range. False when there was none. `dueRow` is then left out, and the range ends with
     /// it, where the next row of the measurement begins.
     bool EndOutage(CProject& project, std::optional<TimeValue> dueRow);
+    /// Once a minute, for a power cut in the midst of one. Call it in every pass.
+    void KeepOutages(const std::stop_token& stop);
 
     /// One of the projects with a pending range that `canServe`. They take turns. Null for none.
     std::shared_ptr<CProject> NextProject(const std::function<bool(const CProject&)>& canServe);
@@ -52,6 +54,7 @@ private:
     std::map<QUuid, Outage> m_outages;
     std::map<QUuid, TimeValue> m_latestRows;
     std::size_t m_turn = 0;
+    double m_keptAt = 0; ///< on the steady clock
     std::optional<TimeValue> m_pass;
     std::optional<TimeValue> m_formerPass; ///< a silent server may have held up all projects since
 };
