@@ -86,6 +86,7 @@ public:
     virtual QString DatabaseFile() const { return {}; }
     /// The server on which the session runs; nothing for a session of this program.
     virtual std::optional<int> RemoteConnection() const { return std::nullopt; }
+    /// Prepared, running or yet to be filed.
     virtual bool HasBatches() const { return false; }
     virtual int RunningBatchCount() const { return 0; }
 };

@@ -515,6 +515,7 @@ TEST_F(Session, ABatchThatEndsWhileItsDiskIsFullIsFiledWholeOnceThereIsRoom)
     Run(40);
     ASSERT_TRUE(manager.StopBatch(0, Silent));
     EXPECT_TRUE(Listed().empty());
+    EXPECT_TRUE(manager.HasBatches()) << "a service that is stopped now would forget it";
     QFile::remove(dataFile);
     Run(75);
     ASSERT_EQ(Listed().size(), 1u);

@@ -135,7 +135,7 @@ public:
     QString SessionFile() const override { return Snapshot()->file; }
     QString DatabaseFile() const override { return Snapshot()->database; }
     std::optional<int> RemoteConnection() const override { return Snapshot()->remoteConnection; }
-    bool HasBatches() const override { return !Snapshot()->batches.empty(); }
+    bool HasBatches() const override { return !Snapshot()->batches.empty() || !m_unfiled.empty(); }
     int RunningBatchCount() const override;
 
 private:
