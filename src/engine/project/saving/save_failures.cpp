@@ -160,15 +160,16 @@ SaveWorker::Outcome SaveWorker::HandleProjectDataFailure(QueuedSave& request, CP
     if (project.saving.writeError == WriteErrorState::None)
         project.saving.writeError = WriteErrorState::Failing;
     project.saving.retryAtOnce = false;
-    const auto holdsScans = [&guid = request.projectGuid](const QueuedSave& queued) {
-        return queued.IsProjectData() && queued.projectGuid == guid;
-    };
-    const auto waitingScans = std::ranges::count_if(m_queue, holdsScans) * request.scansPerRequest;
+    std::uint64_t waitingScans = 0;
+    for (const QueuedSave& queued : m_queue) {
+        if (queued.IsProjectData() && queued.projectGuid == request.projectGuid)
+            waitingScans += queued.scanCount;
+    }
     // A full disk seldom has room again soon. But only a project that can move gains anything by not waiting.
     const bool canMove = m_alternative.IsUsable() && !project.saving.inAlternativeFolder;
     const bool movesAtOnce = failure == WriteResult::DiskFull && canMove;
     // Of fast scans, a single request holds more than the limit, and would be lost by one failure.
-    const bool isFirstTry = request.scansPerRequest > request.pendingLimit && request.errorCount == 1;
+    const bool isFirstTry = request.scanCount > request.pendingLimit && request.errorCount == 1;
     // A server that restarts takes everything once it answers.
     const bool isHeld = (request.hasMetSilence || WaitsForDisk(project)) && m_pending.Bytes() < MostBytesForSilence;
     const bool isWithinLimit = waitingScans <= request.pendingLimit || (isFirstTry && !canMove);

@@ -21,12 +21,13 @@ bool Merge(SaveQueue& queue, QueuedSave& request)
     // Only into the file's latest request, or the data would overtake those between.
     const auto last =
         std::find_if(queue.rbegin(), queue.rend(), [&](auto& queued) { return queued.path == request.path; });
-    if (last == queue.rend() || last->flags != request.flags || last->project != request.project ||
+    if (last == queue.rend() || last->flags != request.flags || last->project != request.project || last->giveUp ||
         last->data.size() >= MergeLimit)
         return false;
     RebaseIndexEntries(request.indexData, request.indexLayout, last->data.size());
     last->data += request.data;
     last->indexData += request.indexData;
+    last->scanCount += request.scanCount;
     last->lastScanTime = request.lastScanTime;
     last->ticket.TakeBytesOf(request.ticket);
     return true;
@@ -58,8 +59,7 @@ QueuedSave::QueuedSave(SaveInfo request, PendingSaves& pending)
         return;
     lastScanTime = project->run.scanTime;
     const auto blockLength = static_cast<std::size_t>(std::max(project->layout.blockLength, 1));
-    scansPerRequest =
-        static_cast<std::uint32_t>(std::max<std::size_t>(project->recording.blocks.size() / blockLength, 1));
+    scanCount = static_cast<std::uint32_t>(std::max<std::size_t>(project->recording.blocks.size() / blockLength, 1));
 }
 
 void TakeInRequest(SaveQueue& queue, SaveQueue& incoming)

@@ -16,8 +16,8 @@ struct QueuedSave : SaveInfo {
 
     std::weak_ptr<CProject> owner;
     QUuid projectGuid;
-    std::uint32_t scansPerRequest = 1; ///< Project data: what the sender's buffer holds.
-    TimeValue lastScanTime = 0;        ///< Project data.
+    std::uint32_t scanCount = 1; ///< Project data: what the sender's buffer holds.
+    TimeValue lastScanTime = 0;  ///< Project data.
 
     std::optional<TimeValue> awaySince;    ///< A deletion: stands for a missing `lastScan` when the drive comes back.
     std::optional<PendingWrite> tornWrite; ///< An attempt whose remains could not be cut off at once.

@@ -243,6 +243,20 @@ TEST_P(WritingBlocks, TheMeanRecordReplacesTheScan)
     EXPECT_THAT(ReadScanNumbers(), ElementsAre(7));
 }
 
+TEST_P(WritingBlocks, ScansThatWaitForASlowDriveGoThereInOneWrite)
+{
+    Prepare();
+    for (int scan = 0; scan < 5; ++scan) {
+        Scan(Start + scan, {{0, static_cast<float>(scan)}, {}, {}});
+        SaveData(*project, {.flush = true});
+    }
+    TheSaveManager().RunPass();
+    EXPECT_EQ(TheSaveManager().PendingCount(), 1u);
+    Flush();
+    EXPECT_EQ(ReadScanNumbers(), Numbers(0, 5));
+    EXPECT_EQ(ReadTestFile(indexFile), IsIndexed() ? Decoder().ExpectedIndex(ReadTestFile(dataFile)) : QByteArray());
+}
+
 TEST_P(WritingBlocks, TheSecondCopyIsEqualAndAReferenceRunStaysApart)
 {
     QDir().mkpath(TestPath("copy"));

@@ -77,7 +77,8 @@ void Queue(CProject& project, SaveInfo request, const QString& secondCopy)
         return;
     request.project = &project;
     request.pendingLimit = Settings()->projects.writeErrorBufferScans;
-    request.flags.Assign(SaveFlag::Mergeable, project.run.condition.Has(ProjectState::FillingRestartGap));
+    // A slow drive needs as long for one scan as for thousands.
+    request.flags.Set(SaveFlag::Mergeable);
     TheSaveManager().SaveData(request);
 
     if (secondCopy.isEmpty())
