@@ -223,7 +223,9 @@ void MarkAsStopped(CProject& project, bool resetMath)
         if (project.saving.inAlternativeFolder)
             ReturnProjectHome(project);
     }
-    UpdateDataFileInfo(project);
+    // Whoever reads the data of a program that ends looks into the file anyway.
+    if (!platform::IsStopRequested())
+        UpdateDataFileInfo(project);
     project.run.condition.Set(ProjectState::RecordingStopped);
     if (resetMath)
         ResetMathFunctions(project);
@@ -395,7 +397,7 @@ void FinishRemoval(CProject& project, bool keepResumeFile, bool recording)
 
     if (!IsServiceMode() && !IsTestOrReferenceRun(project))
         Connected<StatusWindow>().RemoveStatusBarLinks(project, true);
-    if (!willResume)
+    if (!willResume && !platform::IsStopRequested()) // The next start writes it anew.
         RemoveFile(GetRecoveryFileName(project));
     Connected<ResourceAnalyses>().SaveRADataPoints(project);
     WaitForNextExternalStart(project);
