@@ -78,7 +78,13 @@ public:
 
     /// Holds the thread between two writes.
     void lock();
-    void unlock() { m_queueLock.unlock(); }
+    void unlock()
+    {
+        --m_holds;
+        m_queueLock.unlock();
+    }
+    /// Whether the calling thread does.
+    bool IsHeldHere();
 
     /// Under the lock.
     SaveWorker& Worker() { return m_worker; }
@@ -89,6 +95,7 @@ private:
 
     platform::Drive* const m_drive;   ///< null for all local disks
     std::recursive_mutex m_queueLock; ///< Taken before `m_incomingLock`.
+    int m_holds = 0;                  ///< of that lock, under it
     std::atomic<int> m_waiting = 0;   ///< for that lock
     SaveWorker m_worker;
     std::atomic<double> m_passStart = NoPass; ///< on the steady clock
@@ -241,8 +248,15 @@ bool SaveLane::IsAtSlowWork() const
     return GetPerformanceSeconds() - m_passStart > SlowSeconds;
 }
 
+bool SaveLane::IsHeldHere()
+{
+    const std::unique_lock lock(m_queueLock, std::try_to_lock);
+    return lock && m_holds > 0;
+}
+
 void SaveLane::lock()
 {
+    const auto noteHold = qScopeGuard([this] { ++m_holds; });
     if (m_queueLock.try_lock())
         return;
     ++m_waiting;
@@ -383,8 +397,12 @@ bool SaveManager::FlushAndStop()
     // Each takes as long as its drive.
     std::vector<std::future<bool>> ends;
     for (SaveLane* lane : m_state->Lanes()) {
-        ends.push_back(std::async([lane] {
-            lane->AwaitEnd();
+        // The display may go while this thread holds some. Theirs would wait for it for ever.
+        const bool isHeldHere = lane->IsHeldHere();
+        const std::launch policy = isHeldHere ? std::launch::deferred : std::launch::async | std::launch::deferred;
+        ends.push_back(std::async(policy, [lane, isHeldHere] {
+            if (!isHeldHere)
+                lane->AwaitEnd();
             return lane->Finish();
         }));
     }

@@ -58,6 +58,15 @@ TEST_F(Saving, TheEndDoesNotWaitForADriveWithAFileToReplace)
     EXPECT_LT(clock.MonotonicSeconds() - start, 10);
 }
 
+TEST_F(Saving, TheEndComesAlsoWhileItsThreadHoldsTheOthers)
+{
+    saver.Start();
+    const SaveHold hold(*project);
+    SaveScans("1111");
+    EXPECT_TRUE(saver.FlushAndStop());
+    EXPECT_EQ(Content("home/Oven.dat"), "1111");
+}
+
 TEST_F(Saving, ARequestEndsTheRestOfTheThreadAlsoWhenAStopLooksAtItFirst)
 {
     saver.Start();
