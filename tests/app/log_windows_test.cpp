@@ -141,7 +141,7 @@ TEST_F(LogWindows, TheHistoryShowsAnAlarmThatIsStillOnItsWayToTheDisk)
 {
     std::binary_semaphore held(0);
     const std::jthread slowDisk([&] {
-        const std::scoped_lock writing(TheSaveManager());
+        const SaveHold writing(*program.project);
         held.release();
         QThread::msleep(500);
     });

@@ -110,8 +110,6 @@ namespace {
 
 /// A save thread holds no other.
 thread_local SaveLane* ownLane = nullptr;
-/// What `SaveManager::lock` has locked, call by call.
-thread_local std::vector<std::vector<SaveLane*>> heldLanes;
 
 /// A project that is in the alternative folder keeps the thread of its home, where its earlier data may still wait.
 QString HomeOf(const QString& path, const CProject& project)
@@ -530,18 +528,6 @@ void SaveManager::GiveUpSecondCopy(const CProject& project)
     const std::scoped_lock lock(lane);
     lane.TakeIn();
     lane.Worker().GiveUpSecondCopy(project);
-}
-
-void SaveManager::lock()
-{
-    heldLanes.push_back(ownLane ? std::vector{ownLane} : m_state->Lanes());
-    std::ranges::for_each(heldLanes.back(), &SaveLane::lock);
-}
-
-void SaveManager::unlock()
-{
-    std::ranges::for_each(heldLanes.back(), &SaveLane::unlock);
-    heldLanes.pop_back();
 }
 
 bool SaveManager::IsAuditFallback() const

@@ -62,11 +62,6 @@ public:
     /// come behind other blocks, or before them. It is dropped, and the user told.
     void GiveUpSecondCopy(const CProject& project);
 
-    /// Holds all save threads between two writes: `std::scoped_lock lock(TheSaveManager());`. Recursive. The windows
-    /// stay painted while their thread waits for it.
-    void lock();
-    void unlock();
-
     /// Whether audit records go to the alternative saving directory; kept from one run to the next.
     bool IsAuditFallback() const;
     void SetAuditFallback(bool on);
@@ -87,8 +82,8 @@ private:
 
 SaveManager& TheSaveManager();
 
-/// The same hold on only those save threads that write the project's files, or that file: nobody waits for the drive of
-/// another.
+/// Holds the save threads that write the project's files, or that file, between two writes. Recursive. The windows stay
+/// painted while their thread waits for it.
 class SaveHold {
 public:
     explicit SaveHold(const CProject& project);

@@ -254,7 +254,7 @@ bool RewriteComment(const CProject& project, const AlarmHistoryListInfo& entry, 
 {
     const bool hasCopy = SavesSecondCopy(project) && !IsSecondCopyOfOther(project);
     // A line that was appended between the reading and the writing would be lost.
-    const std::scoped_lock lock(TheSaveManager());
+    const SaveHold hold(project);
     const QByteArray content = ReadFileToBuffer(entry.fileName);
     const std::optional<QByteArray> changed = WithComment(content, entry, commentLine);
     // Without the month, the name would be that of the alarm states that the project goes on with.

@@ -221,15 +221,15 @@ TEST_F(EngineThreads, TheWindowsStayPaintedWhileASlowDriveTakesTheScansBeforeThe
     const auto project = MakeFastProject(devices.AddSimulated(20), "Plant");
     services.Start();
     ASSERT_EQ(StartTestProject(*project), StartResult::Started);
-    std::unique_lock drive(TheSaveManager());
+    std::optional<SaveHold> drive(std::in_place, *project);
     ASSERT_TRUE(TakeScans(*project, 5));
     struct : ScriptedPrompts {
         void PaintWindows(bool) override
         {
             if (++paintCount == 5)
-                drive->unlock();
+                drive->reset();
         }
-        std::unique_lock<SaveManager>* drive = nullptr;
+        std::optional<SaveHold>* drive = nullptr;
     } user;
     user.drive = &drive;
     EXPECT_TRUE(WaitForQueuedData(*project));

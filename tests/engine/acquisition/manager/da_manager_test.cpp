@@ -204,7 +204,7 @@ TEST_F(Manager, AnOldSecondCopyMakesWayWhileWhoeverReadsTheDataWaitsForTheSaveTh
     WriteTestFile(TestPath("copy/Plant.dat"), QByteArray(1000, 'x'));
     std::unique_lock reading(DataFileLock());
     auto moved = std::async(std::launch::async, [&] {
-        const std::scoped_lock asTheSaveThread(TheSaveManager());
+        const SaveHold asTheSaveThread(*project);
         return KeepOldSecondCopyApart(*project);
     });
     EXPECT_EQ(moved.wait_for(std::chrono::seconds(10)), std::future_status::ready);
@@ -222,7 +222,7 @@ TEST_F(Manager, AnOldSecondCopyOfManyChannelsMakesWayWhileTheWindowsWaitForTheLa
     ASSERT_TRUE(SaveConfiguration(*project));
     WriteTestFile(TestPath("copy/Plant.dat"), QByteArray(1000, 'x'));
     const std::scoped_lock reading(DataFileLock());
-    const std::scoped_lock asAtTheEndOfAMeasurement(TheSaveManager());
+    const SaveHold asAtTheEndOfAMeasurement(*project);
     ASSERT_TRUE(KeepOldSecondCopyApart(*project));
     const QStringList kept = QDir(TestPath("copy")).entryList({"Plant.old*.pro"});
     ASSERT_EQ(kept.size(), 1);

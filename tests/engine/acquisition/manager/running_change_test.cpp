@@ -377,8 +377,8 @@ TEST_F(RunningChange, ADiskThatHangsHoldsUpAChangeButNotTheScans)
     engine.Start();
     Start(0.1);
     std::atomic<bool> hangs = false;
-    const std::jthread write([&hangs] {
-        const std::scoped_lock lock(TheSaveManager());
+    const std::jthread write([&] {
+        const SaveHold hold(*project);
         hangs = true;
         SleepMilliseconds(3000);
     });

@@ -83,8 +83,8 @@ TEST_F(ProjectLifecycle, ClosingWaitsForThermalImagesTooWithItsWindowsPainted)
 {
     TheSaveManager().Start();
     std::promise<void> held;
-    const std::jthread slowDisk([&held] {
-        const std::scoped_lock lock(TheSaveManager());
+    const std::jthread slowDisk([&] {
+        const SaveHold hold(*project);
         held.set_value();
         std::this_thread::sleep_for(std::chrono::milliseconds(300));
     });

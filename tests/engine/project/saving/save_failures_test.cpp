@@ -410,8 +410,8 @@ TEST_F(SaveFailure, AStoppingProjectThatMovesHoldsUpNobodyWhoReadsData)
             std::this_thread::sleep_for(1ms);
         auto other = std::make_shared<std::promise<void>>();
         std::thread([this, other] {
-            std::unique_lock lock(saver);
-            lock.unlock(); // The test may end as soon as it knows.
+            std::optional<SaveHold> hold(std::in_place, *project);
+            hold.reset(); // The test may end as soon as it knows.
             other->set_value();
         }).detach();
         return other->get_future().wait_for(10s);

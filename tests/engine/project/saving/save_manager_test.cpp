@@ -173,8 +173,8 @@ TEST_F(Saving, WhoeverWaitsForThePassWaitsForOneWriteAndTheWindowsStayPainted)
 {
     constexpr int Requests = 50;
     ScriptedPrompts user;
-    std::unique_lock lock(saver);
-    std::jthread other([&] { const std::scoped_lock turn(saver); });
+    std::optional<SaveHold> hold(std::in_place, *project);
+    std::jthread other([&] { const SaveHold turn(*project); });
     const QDeadlineTimer end(10'000);
     do { // The other may begin to wait in the middle of a pass.
         saver.Drain();
@@ -192,12 +192,12 @@ TEST_F(Saving, WhoeverWaitsForThePassWaitsForOneWriteAndTheWindowsStayPainted)
     EXPECT_EQ(Content("home/other"), "x") << "behind lines that are tried at every pass";
     QDir().mkpath(TestPath("away"));
     EXPECT_TRUE(saver.Drain()) << "while somebody waits";
-    lock.unlock();
+    hold.reset();
     other = {};
 
     std::binary_semaphore held(0);
     other = std::jthread([&] {
-        const std::scoped_lock pass(saver);
+        const SaveHold pass(*project);
         held.release();
         for (int round = 0; round < 10; ++round) {
             QThread::msleep(10);
@@ -205,7 +205,7 @@ TEST_F(Saving, WhoeverWaitsForThePassWaitsForOneWriteAndTheWindowsStayPainted)
         }
     });
     held.acquire();
-    lock.lock();
+    hold.emplace(*project);
     EXPECT_GT(user.paintCount, 0);
 }
 
