@@ -78,10 +78,11 @@ bool IsProjectItself(const CProject& project, const QString& copy)
 }
 
 /// Nothing when the path ends in a separator, a dot or a drive.
-QString FinalName(const QString& path)
+QStringView FinalName(QStringView path)
 {
-    const QString name = GetFileNameOfPath(path);
-    return name.endsWith('.') || name.contains(':') ? QString() : name;
+    const auto separator = std::find_if(path.rbegin(), path.rend(), IsPathSeparator);
+    const QStringView name = path.last(separator - path.rbegin());
+    return name.endsWith(u'.') || name.contains(u':') ? QStringView() : name;
 }
 
 } // namespace
@@ -90,14 +91,14 @@ bool IsSamePath(const QString& first, const QString& second)
 {
     const QString firstPath = ApplyPathSubstitutions(first);
     const QString secondPath = ApplyPathSubstitutions(second);
-    if (firstPath.compare(secondPath, Qt::CaseInsensitive) == 0)
-        return true;
-    // A path without a file takes the reading of its whole folder: too much for each of a long series of data files.
-    const QString firstName = FinalName(firstPath);
-    const QString secondName = FinalName(secondPath);
+    // The name first, which tells apart the many files of a series. A path without one takes the reading of its whole
+    // folder.
+    const QStringView firstName = FinalName(firstPath);
+    const QStringView secondName = FinalName(secondPath);
     if (!firstName.isEmpty() && !secondName.isEmpty() && firstName.compare(secondName, Qt::CaseInsensitive) != 0)
         return false;
-    return platform::MapPath(firstPath).compare(platform::MapPath(secondPath), Qt::CaseInsensitive) == 0;
+    return firstPath.compare(secondPath, Qt::CaseInsensitive) == 0 ||
+           platform::MapPath(firstPath).compare(platform::MapPath(secondPath), Qt::CaseInsensitive) == 0;
 }
 
 void SetProjectPath(CProject& project, const QString& path)
