@@ -6,6 +6,7 @@
 #include "common/time/clock.h"
 #include "drivers/universal/ad_command_text.h"
 #include "drivers/universal/http_reply.h"
+#include "engine/devices/connection/device_waits.h"
 #include "engine/devices/table/device_table.h"
 #include "engine/settings/messages/messages.h"
 
@@ -337,8 +338,11 @@ void ADPoll::ReportRefusedText(int channel, QByteArrayView text)
 DeviceStatus ADPoll::CheckTimeOut(bool receivedSome)
 {
     const double overtime = SecondsSince(m_scan.requestTime) - m_device.timeout;
-    if (m_link.IsConnected() && (overtime <= 0 || m_lateReplies.IsStillAwaited(m_link.Index(), overtime)))
+    if (m_link.IsConnected() && (overtime <= 0 || m_lateReplies.IsStillAwaited(m_link.Index(), overtime))) {
+        if (!m_link.Library().IsLoaded())
+            AwaitDeviceInput(m_link.Index(), LateReplyGuard::ExtraTime(m_device) - overtime);
         return DEV_STATUS_BUSY;
+    }
     m_scan.brokeOff = receivedSome;
     m_lateReplies.NoteTimeOut(m_link.Index(), receivedSome);
     Enter(Phase::Settle);

@@ -4,6 +4,7 @@
 #include "drivers/universal/universal_driver.h"
 #include "engine/devices/commands/command_processor.h"
 #include "engine/devices/connection/device_io.h"
+#include "engine/devices/connection/device_waits.h"
 #include "engine/devices/ports/xcom.h"
 #include "engine/devices/table/device_types.h"
 #include "support/data_file_decoder.h"
@@ -166,4 +167,15 @@ TEST_F(SharedLine, AnAnswerThatGetsLostNowAndThenCostsTheOthersOneScan)
     const std::vector<DecodedBlock> blocks = StopAndDecode();
     const auto isLost = [](const DecodedBlock& block) { return block.values[0]->status != 0; };
     EXPECT_LE(std::count_if(blocks.end() - 22, blocks.end(), isLost), 1);
+}
+
+TEST_F(SharedLine, WhileAnAnswerIsAwaitedNobodyIsAskedForIt)
+{
+    ASSERT_EQ(engine.Start(*project), StartResult::Started);
+    Record(3);
+    EXPECT_TRUE(Eventually([this] {
+        engine.clock.Advance(Step);
+        engine.Pass();
+        return AwaitedInputs().size() == 1;
+    }));
 }
