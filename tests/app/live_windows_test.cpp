@@ -219,6 +219,35 @@ TEST_F(LiveWindows, BarsGoOnAfterTheHighestChannelAndMarkOnlyLimits)
                 ElementsAre(CellGrid{7, 1}, CellGrid{10, 3}, CellGrid{15, 3}, CellGrid{15, 5}));
 }
 
+TEST_F(LiveWindows, WhatStandsBesideTheValuesFollowsEveryChange)
+{
+    ASSERT_TRUE(QTest::qWaitFor([this] { return project.run.scanCount > 1; }, 30000));
+    ASSERT_TRUE(RunCommand(Cmd::TextWindow));
+    TheDAManager().RemoveProject(project);
+    for (const WindowKind kind : {WindowKind::Text, WindowKind::Bar}) {
+        SCOPED_TRACE(static_cast<int>(kind));
+        XView& view = *Find(kind);
+        QImage shown = view.grab().toImage();
+        const auto changes = [&] {
+            const QImage before = std::exchange(shown, view.grab().toImage());
+            return before != shown;
+        };
+        EXPECT_FALSE(changes());
+        // Nobody tells the window.
+        project.channels[1].settings.unit = "kPa";
+        EXPECT_TRUE(changes());
+        project.channels[1].settings.tag = project.channels[1].settings.inputName = "Kiln";
+        EXPECT_TRUE(changes());
+        project.channels[1].settings.displayHigh *= 2;
+        EXPECT_EQ(changes(), kind == WindowKind::Bar);
+        view.resize(view.size() * 0.8);
+        EXPECT_TRUE(changes());
+        EXPECT_FALSE(changes());
+        project.channels[1].settings.unit = "V";
+        project.channels[1].settings.tag = project.channels[1].settings.inputName = "2";
+    }
+}
+
 TEST_F(LiveWindows, TheTextWindowPrintsAndEndsATestMeasurement)
 {
     ASSERT_TRUE(QTest::qWaitFor([this] { return project.run.scanCount > 1; }, 30000));

@@ -6,6 +6,8 @@
 #include "toolkit/paint/primitives.h"
 #include "toolkit/paint/text_drawing.h"
 
+#include <QHash>
+
 #include <algorithm>
 #include <optional>
 
@@ -25,9 +27,12 @@ constexpr double LongValueShrink = 1.15;
 constexpr int BackgroundLight = 30;
 constexpr int BarLight = 45;
 
+/// Kept, since looking for a font takes longer than writing a gauge's name.
 QFont GaugeFont(int height)
 {
-    return MakeFont("Tahoma", height);
+    thread_local QHash<int, QFont> fonts;
+    const auto known = fonts.constFind(height);
+    return known != fonts.cend() ? *known : *fonts.insert(height, MakeFont("Tahoma", height));
 }
 
 Color Lightened(Color color, int amount)
@@ -52,24 +57,27 @@ public:
 
     const Rect& Well() const { return m_well; }
 
-    void Draw()
+    void Draw(Flags<BarGaugePart> parts)
     {
-        if (!m_gauge.flags.Has(BarGaugeFlag::NoBackground)) {
+        const bool fixed = parts.Has(BarGaugePart::Fixed);
+        const bool live = parts.Has(BarGaugePart::Live);
+        if (fixed && !m_gauge.flags.Has(BarGaugeFlag::NoBackground)) {
             const Color top = m_gauge.backgroundColor;
             FillGradientRect(m_painter, m_outer, top, Lightened(top, BackgroundLight), Qt::Vertical);
         }
-        if (!m_gauge.flags.Has(BarGaugeFlag::NoFrame))
+        if (fixed && !m_gauge.flags.Has(BarGaugeFlag::NoFrame))
             Draw3DFrame(m_painter, m_inner, Relief::Raised);
         m_painter.setPen(Qt::black);
-        DrawRows();
-        Draw3DFrame(m_painter, m_well, Relief::Sunken);
+        DrawRows(fixed, live);
+        if (fixed)
+            Draw3DFrame(m_painter, m_well, Relief::Sunken);
         const bool hasRange = m_gauge.scaleMax != m_gauge.scaleMin;
-        if (hasRange && m_gauge.status == 0)
+        if (live && hasRange && m_gauge.status == 0)
             DrawBar();
         m_painter.setFont(GaugeFont(m_scaleFontHeight));
-        if (m_showScale)
+        if (fixed && m_showScale)
             DrawScale();
-        if (hasRange && !m_gauge.flags.Has(BarGaugeFlag::NoMarks))
+        if (live && hasRange && !m_gauge.flags.Has(BarGaugeFlag::NoMarks))
             std::ranges::for_each(m_gauge.marks, [this](const BarGaugeMark& mark) { DrawMark(mark); });
     }
 
@@ -139,18 +147,19 @@ private:
                   std::max(top, bottom)};
     }
 
-    void DrawRows()
+    void DrawRows(bool fixed, bool live)
     {
-        if (m_nameRow) {
+        if (fixed && m_nameRow) {
             m_painter.setFont(GaugeFont(RowFontHeight(m_gauge.nameFontSize)));
             Draw3DFrame(m_painter, *m_nameRow, Relief::Sunken);
             const bool fits = GetTextWidth(m_painter, m_gauge.name) < m_nameRow->Width();
             TextOutClipped(m_painter, *m_nameRow, m_gauge.name, fits ? Qt::AlignHCenter : Qt::AlignLeft);
         }
-        if (m_valueRow) {
+        if (fixed && m_valueRow)
+            Draw3DFrame(m_painter, *m_valueRow, Relief::Sunken);
+        if (live && m_valueRow) {
             const int height = RowFontHeight(m_gauge.valueFontSize);
             m_painter.setFont(GaugeFont(height));
-            Draw3DFrame(m_painter, *m_valueRow, Relief::Sunken);
             if (GetTextWidth(m_painter, m_gauge.valueText) >= FullRow * m_valueRow->Width())
                 m_painter.setFont(GaugeFont(std::min(TruncateToInt(height / LongValueShrink), -1)));
             TextOutClipped(m_painter, m_valueRow->Inflated(-1, 0), m_gauge.valueText,
@@ -264,10 +273,22 @@ private:
 
 } // namespace
 
-void BarGauge::Draw(QPainter& painter, int offsetX, int offsetY, float zoom) const
+void BarGauge::Draw(QPainter& painter, int offsetX, int offsetY, float zoom, Flags<BarGaugePart> parts) const
 {
     const PainterState state(painter);
-    GaugePainter(painter, *this, {offsetX, offsetY}, zoom).Draw();
+    GaugePainter(painter, *this, {offsetX, offsetY}, zoom).Draw(parts);
+}
+
+BarGauge BarGauge::FixedPart() const
+{
+    const BarGauge none;
+    BarGauge fixed = *this;
+    fixed.value = none.value;
+    fixed.status = none.status;
+    fixed.barColor = none.barColor;
+    fixed.valueText = none.valueText;
+    fixed.marks = none.marks;
+    return fixed;
 }
 
 Rect BarGauge::WellRect(QPainter& painter, float zoom) const

@@ -324,7 +324,7 @@ void GraphView::OnNewValues()
     if (m_state.redrawBusy)
         GoOnDrawing();
     else if (changed)
-        update();
+        update(QRegion(rect()) - childrenRegion());
 }
 
 void GraphView::OnHousekeeping()

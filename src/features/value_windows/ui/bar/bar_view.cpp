@@ -15,7 +15,6 @@
 #include "features/value_windows/ui/live/texts.h"
 #include "toolkit/dialogs/select_lines_dialog.h"
 #include "toolkit/menus/command_ids.h"
-#include "toolkit/paint/gauges/bar_gauge.h"
 #include "toolkit/paint/qt_geometry.h"
 #include "toolkit/paint/shared_fonts.h"
 
@@ -138,16 +137,26 @@ void BarView::OnDraw(QPainter& painter)
 void BarView::DrawScan(QPainter& painter, const HistoryScans& scan)
 {
     m_gridTop = DrawInfoBar(painter, rect()).top();
+    std::vector<BarGauge> gauges;
     for (int index = 0; index < std::ssize(m_settings.items); ++index) {
         const BarViewItemInfo& item = m_settings.items[index];
         if (item.channel > m_project.channels.Count())
             break;
         if (const Channel* channel = GetChannel(m_project, item.channel)) {
-            BarGauge gauge = MakeGauge(item, *channel, scan.Value(0, item.channel - 1));
-            gauge.rect = ToRect(CellRect(index));
-            gauge.Draw(painter);
+            gauges.push_back(MakeGauge(item, *channel, scan.Value(0, item.channel - 1)));
+            gauges.back().rect = ToRect(CellRect(index));
         }
     }
+    std::vector<BarGauge> fixed;
+    std::ranges::transform(gauges, std::back_inserter(fixed), &BarGauge::FixedPart);
+    painter.setClipRect(rect().adjusted(0, m_gridTop, 0, 0));
+    m_fixedParts.Show(painter, *this, std::move(fixed), [this](QPainter& picture, const std::vector<BarGauge>& parts) {
+        FillBackground(picture, DialogGradientTop());
+        for (const BarGauge& part : parts)
+            part.Draw(picture, 0, 0, 1, BarGaugePart::Fixed);
+    });
+    for (const BarGauge& gauge : gauges)
+        gauge.Draw(painter, 0, 0, 1, BarGaugePart::Live);
 }
 
 void BarView::mouseDoubleClickEvent(QMouseEvent* event)

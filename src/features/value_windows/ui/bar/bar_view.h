@@ -1,9 +1,10 @@
 #pragma once
 
 #include "engine/project/windows/window_channels.h"
+#include "features/value_windows/ui/live/kept_picture.h"
 #include "features/value_windows/ui/live/live_view.h"
+#include "toolkit/paint/gauges/bar_gauge.h"
 
-struct BarGauge;
 struct Channel;
 
 /// The current values of a project as a grid of bars. GUI thread only.
@@ -43,4 +44,5 @@ private:
 
     BarViewSettings m_settings;
     int m_gridTop = 0; ///< below the info bar, as last drawn
+    KeptPicture<std::vector<BarGauge>> m_fixedParts;
 };

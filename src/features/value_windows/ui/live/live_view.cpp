@@ -180,7 +180,8 @@ void LiveView::OnUpdate(Flags<ProjectViewHint> hints)
         if (hints.HasAny({TitleChanged, NewDataFile, MeasurementStarted}))
             UpdateTitle();
     });
-    update();
+    // A tall scroll bar takes longer to paint than many a table.
+    update(hints == NewValues ? QRegion(rect()) - childrenRegion() : QRegion(rect()));
 }
 
 void LiveView::OnDraw(QPainter& painter)

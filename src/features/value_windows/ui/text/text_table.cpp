@@ -58,6 +58,14 @@ void DrawLineBackgrounds(QPainter& painter, const QRect& area, int lines)
         painter.fillRect(header.translated(0, line * height), ToQColor(line % 2 ? OddLineColor : EvenLineColor));
 }
 
+void DrawTexts(QPainter& painter, const std::vector<TextTableLabels::Label>& labels)
+{
+    for (const TextTableLabels::Label& label : labels) {
+        painter.setPen(ToQColor(label.color));
+        TextOutString(painter, label.place.x(), label.place.y(), label.text);
+    }
+}
+
 } // namespace
 
 void TextTable::RebuildChannelList(const std::vector<std::uint8_t>* selection)
@@ -113,35 +121,70 @@ TextPageLayout TextTable::Measure(const QPainter& painter, const QRect& area) co
             .blocks = std::max(area.width() / PlaceColumns(painter).blockWidth, 1)};
 }
 
-bool TextTable::Draw(QPainter& painter, const QRect& area, const HistoryScans& scan, int first, Target target)
+void TextTable::ForEachLine(const QPainter& painter, const QRect& area, int first,
+                            const std::function<void(QPoint, const Channel*)>& show) const
 {
     const TextPageLayout page = Measure(painter, area);
-    const Columns columns = PlaceColumns(painter);
+    const int blockWidth = PlaceColumns(painter).blockWidth;
     const int lineHeight = GetTextHeight(painter);
     const int shown = std::min(page.Capacity(), Count() - first);
-    if (target == Target::Window)
-        DrawLineBackgrounds(painter, area, std::min(shown, page.rows));
-    bool allFit = true;
     for (int index = 0; index < shown; ++index) {
-        const QPoint block = area.topLeft() + QPoint(index / page.rows * columns.blockWidth + BlockMargin, 0);
+        const QPoint block = area.topLeft() + QPoint(index / page.rows * blockWidth + BlockMargin, 0);
         const int row = index % page.rows;
         if (row == 0)
-            DrawHeader(painter, columns, block);
-        if (const Channel* channel = GetChannel(m_project, m_positions[first + index] + 1)) {
-            const QPoint at = block + QPoint(0, (row + 1) * lineHeight);
-            DrawLabels(painter, columns, at, *channel, target);
-            allFit &= DrawValue(painter, columns, at, *channel, scan);
-        }
+            show(block, nullptr);
+        if (const Channel* channel = GetChannel(m_project, m_positions[first + index] + 1))
+            show(block + QPoint(0, (row + 1) * lineHeight), channel);
     }
+}
+
+TextTableLabels TextTable::Labels(const QPainter& painter, const QRect& area, int first) const
+{
+    TextTableLabels result{area, std::min(Count() - first, Measure(painter, area).rows), painter.font()};
+    const Columns columns = PlaceColumns(painter);
+    ForEachLine(painter, area, first, [&](QPoint at, const Channel* channel) {
+        if (channel)
+            AddLabels(result.labels, columns, at, *channel, Target::Window);
+        else
+            AddHeader(result.labels, columns, at);
+    });
+    return result;
+}
+
+void TextTable::DrawLabels(QPainter& painter, const TextTableLabels& labels)
+{
+    painter.setFont(labels.font);
+    DrawLineBackgrounds(painter, labels.area, labels.lines);
+    DrawTexts(painter, labels.labels);
+}
+
+bool TextTable::Draw(QPainter& painter, const QRect& area, const HistoryScans& scan, int first, Target target)
+{
+    const Columns columns = PlaceColumns(painter);
+    bool allFit = true;
+    ForEachLine(painter, area, first, [&](QPoint at, const Channel* channel) {
+        // Line by line, so that a page's text can be read and copied in this order.
+        if (target == Target::Page) {
+            LabelList labels;
+            if (channel)
+                AddLabels(labels, columns, at, *channel, target);
+            else
+                AddHeader(labels, columns, at);
+            DrawTexts(painter, labels);
+        }
+        if (channel)
+            allFit &= DrawValue(painter, columns, at, *channel, scan);
+    });
     if (!allFit)
         ++m_extraValueWidth;
     return allFit;
 }
 
-void TextTable::DrawHeader(QPainter& painter, const Columns& columns, QPoint at) const
+void TextTable::AddHeader(LabelList& labels, const Columns& columns, QPoint at) const
 {
-    const auto put = [&](int x, Text heading) { TextOutResourceText(painter, at.x() + x, at.y(), heading); };
-    painter.setPen(ToQColor(m_settings->textColor));
+    const auto put = [&](int x, Text heading) {
+        labels.push_back({at + QPoint(x, 0), LoadResourceText(heading), m_settings->textColor});
+    };
     put(0, text::Number);
     put(columns.name, text::ChannelNameHeading);
     if (columns.tagLength > 0)
@@ -154,13 +197,12 @@ void TextTable::DrawHeader(QPainter& painter, const Columns& columns, QPoint at)
     put(columns.unit, text::Unit);
 }
 
-void TextTable::DrawLabels(QPainter& painter, const Columns& columns, QPoint at, const Channel& channel,
-                           Target target) const
+void TextTable::AddLabels(LabelList& labels, const Columns& columns, QPoint at, const Channel& channel,
+                          Target target) const
 {
-    const auto put = [&](int x, const QString& label) { TextOutString(painter, at.x() + x, at.y(), label); };
-    painter.setPen(ToQColor(target == Target::Window ? NumberColor : m_settings->textColor));
-    put(0, QString::number(channel.number) + u':');
-    painter.setPen(ToQColor(m_settings->textColor));
+    const Color color = m_settings->textColor;
+    const auto put = [&](int x, const QString& label) { labels.push_back({at + QPoint(x, 0), label, color}); };
+    labels.push_back({at, QString::number(channel.number) + u':', target == Target::Window ? NumberColor : color});
     put(columns.name, ShownName(channel));
     if (columns.tagLength > 0)
         put(columns.tag, channel.settings.tag.left(columns.tagLength - 1));

@@ -2,7 +2,12 @@
 
 #include "engine/project/windows/live_settings.h"
 
+#include <QFont>
 #include <QRect>
+#include <QString>
+
+#include <functional>
+#include <vector>
 
 class CProject;
 class QPainter;
@@ -16,6 +21,24 @@ struct TextPageLayout {
 
     int Capacity() const { return rows * blocks; }
     int PageCount(int channels) const { return std::max(1, (channels + Capacity() - 1) / Capacity()); }
+};
+
+/// The texts beside the values, and the lines behind them.
+struct TextTableLabels {
+    struct Label {
+        QPoint place;
+        QString text;
+        Color color = 0;
+
+        bool operator==(const Label&) const = default;
+    };
+
+    QRect area;
+    int lines = 0;
+    QFont font;
+    std::vector<Label> labels;
+
+    bool operator==(const TextTableLabels&) const = default;
 };
 
 /// The values of a project's channels as lines of text, in blocks side by side. Draws in the painter's font, on a
@@ -43,7 +66,11 @@ public:
     static TextColumnMode SuitableMode(TextColumnMode wanted, int longest);
 
     TextPageLayout Measure(const QPainter& painter, const QRect& area) const;
-    /// From the listed channel `first` on. False when a value did not fit; the column is wider the next time.
+    /// What a window shows from the listed channel `first` on, below what Draw adds.
+    TextTableLabels Labels(const QPainter& painter, const QRect& area, int first) const;
+    static void DrawLabels(QPainter& painter, const TextTableLabels& labels);
+    /// From the listed channel `first` on; in a window, the values alone. False when a value did not fit; the column is
+    /// wider the next time.
     bool Draw(QPainter& painter, const QRect& area, const HistoryScans& scan, int first, Target target);
 
 private:
@@ -54,8 +81,12 @@ private:
     };
 
     Columns PlaceColumns(const QPainter& painter) const;
-    void DrawHeader(QPainter& painter, const Columns& columns, QPoint at) const;
-    void DrawLabels(QPainter& painter, const Columns& columns, QPoint at, const Channel& channel, Target target) const;
+    /// Calls `show` with the place and the channel of each line, and with none for the header of a block.
+    void ForEachLine(const QPainter& painter, const QRect& area, int first,
+                     const std::function<void(QPoint, const Channel*)>& show) const;
+    using LabelList = std::vector<TextTableLabels::Label>;
+    void AddHeader(LabelList& labels, const Columns& columns, QPoint at) const;
+    void AddLabels(LabelList& labels, const Columns& columns, QPoint at, const Channel& channel, Target target) const;
     bool DrawValue(QPainter& painter, const Columns& columns, QPoint at, const Channel& channel,
                    const HistoryScans& scan) const;
 

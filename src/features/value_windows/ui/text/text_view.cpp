@@ -298,14 +298,22 @@ void TextView::DrawScan(QPainter& painter, const HistoryScans& scan)
     painter.fillRect(rect(), Qt::white);
     QRect area = DrawInfoBar(painter, TableArea());
     painter.setFont(MakeFont(m_settings.font));
-    if (const QString status = StatusLine(); !status.isEmpty()) {
+    const QString status = StatusLine();
+    if (!status.isEmpty())
         area.adjust(0, 0, 0, -GetTextHeight(painter));
-        painter.setPen(ToQColor(m_settings.textColor));
-        TextOutString(painter, 1, area.bottom() + 1, status);
-    }
     const int pageSize = m_table.Measure(painter, area).Capacity();
     m_scrollBar->setPageStep(pageSize);
     m_scrollBar->setMaximum(std::max(m_table.Count() - pageSize, 0));
+    painter.setClipRect(rect().adjusted(0, area.top(), 0, 0));
+    m_labels.Show(painter, *this, m_table.Labels(painter, area, m_scrollBar->value()),
+                  [this](QPainter& picture, const TextTableLabels& labels) {
+                      picture.fillRect(rect(), Qt::white);
+                      TextTable::DrawLabels(picture, labels);
+                  });
+    if (!status.isEmpty()) {
+        painter.setPen(ToQColor(m_settings.textColor));
+        TextOutString(painter, 1, area.bottom() + 1, status);
+    }
     if (!m_table.Draw(painter, area, scan, m_scrollBar->value(), TextTable::Target::Window))
         update();
 }

@@ -1,5 +1,6 @@
 #pragma once
 
+#include "features/value_windows/ui/live/kept_picture.h"
 #include "features/value_windows/ui/live/live_view.h"
 #include "features/value_windows/ui/text/text_table.h"
 #include "toolkit/controls/wheel_steps.h"
@@ -62,6 +63,7 @@ private:
 
     TextViewSettings m_settings;
     TextTable m_table{m_project, m_settings};
+    KeptPicture<TextTableLabels> m_labels;
     // The user has asked for the column, so its mode follows the channels' texts.
     bool m_tagsAdapt = false;
     bool m_commentsAdapt = false;
