@@ -5,6 +5,7 @@
 #include "engine/project/dataops/autofiles/auto_file_steps.h"
 #include "engine/project/file/follow_up_files.h"
 #include "engine/project/model/state/recorded_data.h"
+#include "engine/project/recording/autofiles/auto_file_change.h"
 #include "engine/project/recording/autofiles/auto_file_scan.h"
 #include "engine/project/recording/reading/data_file_state.h"
 #include "engine/project/recording/recording_prompts.h"
@@ -206,6 +207,14 @@ TEST_P(AutoFiles, OnlyTheNewestAreKept)
     }
     EXPECT_THAT(NamesOnDisk(), ElementsAre("00004", "00005", "00006"));
     EXPECT_EQ(QDir(TestFolder()).entryList({"*.IDX"}).size(), IsIndexed() ? 3 : 0);
+
+    // The number is still there when the project becomes one of the batch manager's.
+    settings.mode = AutoFileMode::BatchManager;
+    settings.filesToKeep = 1;
+    project->files.onlineDataFile = TestPath("Plant~Batch.dat");
+    DeleteOldestFilesAtStart(*project);
+    TheSaveManager().Drain();
+    EXPECT_EQ(NamesOnDisk().size(), 3);
 }
 
 TEST_P(AutoFiles, FilesWithADateThatWasAheadGoBeforeTheNewOnes)

@@ -252,14 +252,14 @@ AutoFileResult InitAutoFile(CProject& project, AutoFileStart start)
 void DeleteOldestFilesAtStart(CProject& project)
 {
     const ProjectRunState& run = project.run;
+    const AutoFileMode mode = project.settings.autoFile.mode;
     const QString newFile = project.files.onlineDataFile;
     const std::vector<AFInfo> list = CopyAutoFileList(project);
     const auto isContinued = [&](const AFInfo& file) { return file.scanCount > 0 && IsSamePath(file.path, newFile); };
     if (!run.kind.Has(RunKind::AutoFileActive) || run.kind.HasAny({RunKind::Reference, RunKind::Test}) ||
-        project.batch.linked || newFile.isEmpty() || std::ranges::any_of(list, isContinued))
+        mode == AutoFileMode::BatchManager || newFile.isEmpty() || std::ranges::any_of(list, isContinued))
         return;
     // Names with a date are no numbers of a series. Their scans tell which file is the last.
-    const bool isNumbered = project.settings.autoFile.mode == AutoFileMode::Extended;
-    const auto last = isNumbered ? FindLastWritten(project, list) : std::nullopt;
+    const auto last = mode == AutoFileMode::Extended ? FindLastWritten(project, list) : std::nullopt;
     DeleteOldestFiles(project, last ? last->path : QString());
 }
