@@ -43,17 +43,15 @@ CommandOutcome ConfigureUnitWhenOpen(BatchSession& session, MainFrameCommandInfo
     return now - command.firstTryTime < UnitPatienceSeconds ? CommandOutcome::Retry : CommandOutcome::Done;
 }
 
-/// The end of a batch writes to its drive, and no other unit waits until a silent one is given up.
-CommandOutcome StopBatchOnceDriveIsKnown(BatchSession& session, MainFrameCommandInfo& command)
+/// Both ends of a batch need its drive, and no other unit waits until a silent one is given up.
+bool AwaitsDrive(BatchSession& session, MainFrameCommandInfo& command)
 {
     constexpr double LookSeconds = 0.1;
     const std::shared_ptr<CProject> project = session.UnitProject(command.param4);
-    if (project && project->IsMeasuring() && IsDriveLate(project->files.path)) {
-        command.dueTime = GetLocalTimeSeconds() + LookSeconds;
-        return CommandOutcome::Retry;
-    }
-    session.StopRequestedBatch(RequestFor(command, command.param4));
-    return CommandOutcome::Done;
+    if (!project || !project->IsMeasuring() || !IsDriveLate(project->files.path))
+        return false;
+    command.dueTime = GetLocalTimeSeconds() + LookSeconds;
+    return true;
 }
 
 void StartBatch(BatchSession& session, MainFrameCommandInfo& command)
@@ -97,10 +95,15 @@ std::optional<CommandOutcome> RunBatchCommand(MainFrameCommandInfo& command)
     const QStringList lines = command.text1.split(u'\n');
     switch (command.code) {
     case MF_CMD_BATCH_START:
+        if (AwaitsDrive(session, command))
+            return CommandOutcome::Retry;
         StartBatch(session, command);
         break;
     case MF_CMD_BATCH_STOP:
-        return StopBatchOnceDriveIsKnown(session, command);
+        if (AwaitsDrive(session, command))
+            return CommandOutcome::Retry;
+        session.StopRequestedBatch(RequestFor(command, command.param4));
+        break;
     case MF_CMD_BATCH_UNIT_CONFIG:
         session.ConfigureUnit(RequestFor(command, command.value));
         break;

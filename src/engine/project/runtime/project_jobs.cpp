@@ -110,7 +110,9 @@ void RefreshStatusWindow(CProject& project, bool forced, TimeValue now)
 void ServeStartAndStop(CProject& project)
 {
     auto& batches = Connected<BatchSession>();
-    if (project.run.requests.Take(ScanRequest::ExternalStart)) {
+    // Either needs its drive, and nobody else waits until a silent one is given up.
+    if (project.run.requests.Has(ScanRequest::ExternalStart) && !IsDriveLate(project.files.path) &&
+        project.run.requests.Take(ScanRequest::ExternalStart)) {
         project.run.state.Set(RunState::ExternalStartPassed);
         if (!project.batch.linked) {
             Connected<MeasurementControl>().BeginRecording(project);
@@ -121,8 +123,7 @@ void ServeStartAndStop(CProject& project)
         project.run.jobs.Set(ProjectJob::RefreshTitles);
     }
 
-    // Its end writes to its drive, and nobody else waits until a silent one is given up. The request is taken first,
-    // since stopping serves the project's jobs again.
+    // The request is taken first, since stopping serves the project's jobs again.
     if (!project.run.state.Has(RunState::StopRequested) || IsDriveLate(project.files.path) ||
         !project.run.state.Take(RunState::StopRequested))
         return;

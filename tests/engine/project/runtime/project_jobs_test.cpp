@@ -62,17 +62,21 @@ TEST(ProjectJobs, TheWindowsDoNotWaitForADriveThatHangs)
     const auto project = CreateProject(OpenKind::Hidden);
     project->files.path = TestPath("far/Plant.pro");
     project->run.serviceJobs.Set(ServiceJob::UpdateDataFileInfo);
+    project->run.requests.Set(ScanRequest::ExternalStart);
     project->run.state.Set(RunState::StopRequested);
     const QDeadlineTimer end(std::chrono::seconds(3));
     ProcessFileFlags(*project);
     EXPECT_FALSE(end.hasExpired());
-    EXPECT_TRUE(project->run.state.Has(RunState::StopRequested)) << "its end writes there";
+    EXPECT_TRUE(project->run.requests.Has(ScanRequest::ExternalStart) &&
+                project->run.state.Has(RunState::StopRequested))
+        << "either writes there";
 
     *hangs = false;
     hangs->notify_all();
     EXPECT_TRUE(Eventually([&] {
         ProcessFileFlags(*project);
         return !project->run.serviceJobs.Has(ServiceJob::UpdateDataFileInfo) &&
+               !project->run.requests.Has(ScanRequest::ExternalStart) &&
                !project->run.state.Has(RunState::StopRequested);
     })) << "once it answers";
 }
