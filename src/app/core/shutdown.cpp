@@ -144,10 +144,13 @@ void KeepListsForService()
     }
 }
 
-/// Those of the project list are started every time.
+/// Those of the project list and of the configured batch session are started every time.
 void ReportEndedProjects()
 {
     const StartActions start = Settings()->start;
+    const BatchSettings batch = Settings()->batch;
+    const bool startsSession = batch.managerMenu && batch.loadSessionAtStart && batch.startSession &&
+                               IsSamePath(batch.sessionFile, Connected<BatchSession>().SessionFile());
     ProjectList list;
     if (start.loadProjectList && start.startProjectList)
         list.Load(start.projectListFile);
@@ -155,7 +158,8 @@ void ReportEndedProjects()
     for (const std::shared_ptr<CProject>& project : *TheEngine().RunningProjects()) {
         const QString home = project->settings.home.path; // of one that is in the alternative folder
         const QString path = home.isEmpty() ? project->files.path.Get() : home;
-        if (std::ranges::none_of(list.entries, [&](const auto& entry) { return IsSamePath(entry.path, path); }))
+        if (!(startsSession && project->batch.linked) &&
+            std::ranges::none_of(list.entries, [&](const auto& entry) { return IsSamePath(entry.path, path); }))
             ended += path;
     }
     if (!ended.isEmpty())
