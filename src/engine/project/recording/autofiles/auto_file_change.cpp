@@ -253,6 +253,8 @@ QStringList TakeSurplusFiles(CProject& project, const QString& oldFile)
     AutoFileState& state = project.autoFiles;
     std::vector<AFInfo> finished = state.list;
     std::erase_if(finished, [&](const AFInfo& file) { return IsSamePath(file.path, newFile); });
+    if (std::ssize(finished) <= project.settings.autoFile.filesToKeep)
+        return {};
     SortByAge(finished, state.recordedOrder, oldFile, project.settings.autoFile.mode == AutoFileMode::Extended);
     QStringList surplus;
     for (int index = 0; index < std::ssize(finished) - project.settings.autoFile.filesToKeep; ++index) {
