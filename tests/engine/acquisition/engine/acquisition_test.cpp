@@ -749,6 +749,33 @@ TEST_F(Acquisition, ChangesTheFileAfterItsNumberOfScansAndStopsByCount)
     EXPECT_THAT(TimesOf(Decode("Plant~00002.dat")), ElementsAre(6));
 }
 
+TEST_F(Acquisition, ARelativeCurveIsReadBackAsItWasThoughTheFirstScansOfItsFilesAreNotSaved)
+{
+    UserCurveInfo& curve = project->settings.userCurves.emplace_back();
+    curve.interpolation = true;
+    curve.tables[0] = {{10000, 0}, {1, 10000}};
+    AddTestMathChannel(*project, "U1");
+    SetScanInterval(*project, 10);
+    std::map<long, double> live;
+    for (const AutoFileMode mode : {AutoFileMode::Standard, AutoFileMode::Extended}) {
+        project->settings.autoFile = {.mode = mode,
+                                      .triggers = AutoFileTrigger::Fixpoint,
+                                      .standardPeriod = AutoFilePeriod::Hourly,
+                                      .restart = AutoFileRestart::CreateNewFile};
+        project->settings.reduction = {.type = ReductionType::Controlled, .intervalSaving = true, .interval = 900};
+        Start();
+        for (int scan = 0; scan < 800; ++scan) {
+            engine.Run(10);
+            live[std::lround(project->run.scanTime)] = project->channels[2].run.current.value;
+        }
+        engine.Stop(*project);
+        int scans = 0;
+        for (RecordedDataReader reader(*project); reader.Next(); ++scans)
+            EXPECT_NEAR(reader.Value(2).value, live[std::lround(reader.Time())], 0.01) << reader.Time() - begin;
+        EXPECT_GE(scans, 8);
+    }
+}
+
 TEST_F(Acquisition, ANumberedSeriesGoesOnBehindItsLastFileAfterATestAndAReferenceMeasurement)
 {
     project->settings.autoFile = {.mode = AutoFileMode::Extended,

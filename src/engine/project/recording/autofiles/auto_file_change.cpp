@@ -9,6 +9,7 @@
 #include "common/system/program_state.h"
 #include "common/time/calendar.h"
 #include "common/time/clock.h"
+#include "common/time/locale_settings.h"
 #include "engine/hooks/automatic_export.h"
 #include "engine/hooks/plugin_hooks.h"
 #include "engine/hooks/script_host.h"
@@ -414,6 +415,23 @@ bool BeginLate(CProject& project, TimeValue now)
 }
 
 } // namespace
+
+TimeValue LastPlannedChange(const AutoFileSettings& settings, TimeValue time)
+{
+    if (settings.mode == AutoFileMode::Extended && settings.triggers.Has(AutoFileTrigger::Fixpoint))
+        return LastFixpoint(settings, time);
+    if (settings.mode != AutoFileMode::Standard)
+        return 0;
+    AutoFileSettings periods{.fixpointPeriod = FixpointPeriod::Daily,
+                             .fixpointWeekday = TheLocaleSettings().firstDayOfWeek};
+    if (settings.standardPeriod == AutoFilePeriod::Hourly)
+        periods.fixpointPeriod = FixpointPeriod::Hourly;
+    else if (settings.standardPeriod == AutoFilePeriod::Weekly)
+        periods.fixpointPeriod = FixpointPeriod::Weekly;
+    else if (settings.standardPeriod == AutoFilePeriod::Monthly)
+        periods.fixpointPeriod = FixpointPeriod::Monthly;
+    return LastFixpoint(periods, time);
+}
 
 bool CheckAutoFile(CProject& project, bool followUp)
 {

@@ -6,6 +6,10 @@
 
 class CProject;
 class QString;
+struct AutoFileSettings;
+
+/// The latest change up to then that the calendar orders; 0 where only other triggers change the file.
+TimeValue LastPlannedChange(const AutoFileSettings& settings, TimeValue time);
 
 /// Tests the time triggers against `run.scanTime` and, when a change is due or was requested, begins the next file.
 /// True when it did. A record that is being assembled moves along to the new `recording.usedLength`. With `followUp`

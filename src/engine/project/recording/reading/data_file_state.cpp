@@ -7,6 +7,7 @@
 #include "engine/project/dataops/autofiles/auto_file_list.h"
 #include "engine/project/file/file_names.h"
 #include "engine/project/model/project_locks.h"
+#include "engine/project/recording/autofiles/auto_file_change.h"
 #include "engine/project/recording/autofiles/auto_file_scan.h"
 #include "engine/project/recording/autofiles/series_order.h"
 #include "engine/project/recording/format/data_file_index.h"
@@ -19,6 +20,7 @@
 #include "engine/settings/startup/startup_settings.h"
 
 #include <algorithm>
+#include <cmath>
 
 namespace {
 
@@ -304,11 +306,24 @@ TimeValue FindMeasurementStart(const CProject& project, TimeValue firstScan)
         return firstScan;
     const TimeValue start = std::min(*std::prev(next), firstScan);
     lock.unlock();
-    // An automatic file that goes on with a measurement counts from its own beginning.
-    const auto isBetween = [&](const AFInfo& file) { return file.firstTime < firstScan && file.lastTime >= start; };
-    const std::scoped_lock listLock(AutoFileListLock());
-    const bool goesOn = project.settings.autoFile.IsOn() && std::ranges::any_of(project.autoFiles.list, isBetween);
-    return goesOn ? firstScan : start;
+    if (!project.settings.autoFile.IsOn())
+        return start;
+
+    TimeValue lastBefore = 0;
+    std::unique_lock listLock(AutoFileListLock());
+    for (const AFInfo& file : project.autoFiles.list) {
+        if (file.firstTime < firstScan && file.lastTime >= start)
+            lastBefore = std::max(lastBefore, file.lastTime);
+    }
+    listLock.unlock();
+    if (lastBefore == 0)
+        return start;
+    // An automatic file that goes on with a measurement counts from its own first scan, saved or not.
+    const TimeValue change = LastPlannedChange(project.settings.autoFile, firstScan);
+    if (change <= lastBefore)
+        return firstScan;
+    const double interval = project.settings.interval.seconds;
+    return firstScan - std::floor((firstScan - change + MeasurementStartTolerance(project)) / interval) * interval;
 }
 
 IndexInfo FindSegmentStart(std::span<const IndexInfo> segments, TimeValue time)

@@ -36,7 +36,8 @@ bool UsesMeasurementStarts(const CProject& project);
 /// By how much the stored start time of a measurement may lie after its first scan.
 double MeasurementStartTolerance(const CProject& project);
 
-/// When the measurement began of which a file's first scan is `firstScan`. The scans before that may not be saved.
+/// When the measurement began of which a file's first scan is `firstScan`, or the file that goes on with it. The scans
+/// before that may not be saved.
 TimeValue FindMeasurementStart(const CProject& project, TimeValue firstScan);
 
 /// The section that holds the time, among these or in the project's data file.

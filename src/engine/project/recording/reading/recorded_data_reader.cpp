@@ -414,7 +414,9 @@ double RecordedDataReader::Step()
     const auto firstDistance = [&]() -> std::optional<double> {
         if (settings.reduction.type != ReductionType::Controlled)
             return std::nullopt;
-        if (m_flags.Has(BlockFlag::SectionStart) || m_section.start < m_time)
+        const bool isLate =
+            m_section.start < m_time && std::ranges::binary_search(m_measurementStarts, m_section.start);
+        if (isLate || m_flags.Has(BlockFlag::SectionStart))
             return m_time - m_section.start + settings.interval.seconds;
         // An automatic file goes on with the measurement.
         const auto earlier = BlockNumber() > 0 ? TimeOfBlock(BlockNumber() - 1) : std::nullopt;
