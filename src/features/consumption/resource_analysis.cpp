@@ -46,10 +46,12 @@ public:
         if (!m_isCounter || !m_value)
             return;
         if (m_last) {
-            const std::optional<double> top = m_wraps.Find(*m_last, *m_value, m_maximum);
+            const double seconds = m_readingTime != 0 ? reader.Time() - m_readingTime : 0;
+            const std::optional<double> top = m_wraps.Find(*m_last, *m_value, m_maximum, seconds);
             m_consumed += *m_value - *m_last + std::abs(top.value_or(0));
         }
         m_last = m_value;
+        m_readingTime = reader.Time();
     }
 
     /// Whether it is a counter without a reading in this scan.
@@ -59,8 +61,9 @@ public:
     void Recall(std::optional<double> reading)
     {
         m_last = reading;
-        m_wraps = CounterWraps(0);
+        m_wraps.Learn(0, 0);
     }
+    void Watched(CounterWraps wraps) { m_wraps = wraps; }
     int Position() const { return m_position; }
     bool IsCounter() const { return m_isCounter; }
 
@@ -96,6 +99,7 @@ private:
     CounterThreshold m_threshold;
     std::optional<double> m_value;
     std::optional<double> m_last;
+    TimeValue m_readingTime = 0; ///< 0 while that is not known
     CounterWraps m_wraps;
     double m_consumed = 0;
 };
@@ -125,6 +129,11 @@ public:
         m_bars = bars;
         m_end = end;
         MakeMeters();
+        std::vector<int> positions;
+        std::ranges::transform(m_meters, std::back_inserter(positions), &BarMeter::Position);
+        const auto wraps = WatchCounters(m_project, reader, positions, IgnoredCounters());
+        for (std::size_t index = 0; index < m_meters.size(); ++index)
+            m_meters[index].Watched(wraps[index]);
         for (BarMeter& meter : m_meters) {
             if (meter.LacksReading(reader))
                 m_missing.push_back(&meter);
@@ -163,12 +172,16 @@ private:
             return;
         std::vector<int> positions;
         std::ranges::transform(returned, std::back_inserter(positions), &BarMeter::Position);
-        const CounterThreshold& ignored = m_analysis.ignoreCounters;
-        const auto readings = FindEarlierReadings(m_project, positions, {0, m_bars.front().start},
-                                                  ignored.enabled ? std::optional(ignored.value) : std::nullopt);
+        const auto readings = FindEarlierReadings(m_project, positions, {0, m_bars.front().start}, IgnoredCounters());
         for (std::size_t index = 0; index < positions.size(); ++index)
             returned[index]->Recall(readings[index]);
         m_missing.erase(returned.begin(), returned.end());
+    }
+
+    std::optional<double> IgnoredCounters() const
+    {
+        const CounterThreshold& ignored = m_analysis.ignoreCounters;
+        return ignored.enabled ? std::optional(ignored.value) : std::nullopt;
     }
 
     void ReadScans(RecordedDataReader& reader, std::int64_t endBlock)

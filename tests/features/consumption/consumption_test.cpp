@@ -304,7 +304,7 @@ TEST(CounterWraps, TellAFastCounterFromOneThatWasReset)
         double sum = 0;
         for (std::size_t scan = 1; scan < readings.size(); ++scan)
             sum += readings[scan] - readings[scan - 1] +
-                   wraps.Find(readings[scan - 1], readings[scan], maximum).value_or(0);
+                   wraps.Find(readings[scan - 1], readings[scan], maximum, 900).value_or(0);
         return sum;
     };
     for (const double rise : {1., 9000., 33000., 55000.}) {
@@ -313,11 +313,27 @@ TEST(CounterWraps, TellAFastCounterFromOneThatWasReset)
             readings.push_back(std::fmod(rise * scan, 65536));
         EXPECT_EQ(consumed(65536, readings), rise * 1000);
     }
-    EXPECT_EQ(consumed(65536, {40000, 40010, 0, 10}), 20) << "reset";
+    for (const double maximum : {65536., 4294967295., 0.})
+        EXPECT_EQ(consumed(maximum, {40000, 40010, 0, 10}), 20) << "reset";
     EXPECT_EQ(consumed(65536, {40000, 40000, 0, 0}), 0) << "reset while it stood";
-    EXPECT_EQ(consumed(0, {40000, 40010, 0, 10}), 20) << "without a maximum";
     EXPECT_EQ(consumed(65536, {65000, 65010, 20}), 556);
     EXPECT_EQ(consumed(65536, {5200, 5210, 5209, 5210}), 10) << "a fall by 1";
+    EXPECT_EQ(consumed(65536, {9, 9, 8, 9}), 0);
+    EXPECT_EQ(consumed(65536, {5200, 5210, 3000, 3010}), -2190) << "a correction";
+}
+
+TEST_F(Consumption, ACounterThatIsResetAfterItsFirstReadingAddsNoRange)
+{
+    project->channels[0].settings.integratorMaximum = 4294967295;
+    Prepare();
+    for (int scan = 0; scan <= ScansPerDay; ++scan)
+        Scan(Monday + scan * 1800, {{0, scan == 0 ? 2e9F : static_cast<float>(scan)}, {}, {}});
+    Flush();
+    UpdateDataFileInfo(*project);
+    EXPECT_EQ(Bars(AddAnalysis({{0}})).at(0), ScansPerDay);
+    std::vector<double> totals;
+    ASSERT_TRUE(ComputeConsumption(*project, Monday, Monday + SecondsPerDay, std::vector{1}, totals));
+    EXPECT_EQ(totals.at(0), ScansPerDay);
 }
 
 /// Whether means are saved.

@@ -5,20 +5,35 @@
 #include <algorithm>
 #include <cmath>
 
-std::optional<double> CounterWraps::Find(double lastReading, double reading, double maximum)
+void CounterWraps::Learn(double rise, double seconds)
+{
+    m_largestRise = std::max(m_largestRise.value_or(0), rise);
+    if (seconds > 0) {
+        m_counted += rise;
+        m_seconds += seconds;
+    }
+}
+
+std::optional<double> CounterWraps::Find(double lastReading, double reading, double maximum, double seconds)
 {
     constexpr double FallThatCounts = 0.1;
-    constexpr double CredibleHaste = 10;
-    const double top = maximum != 0 ? maximum : lastReading;
-    if (!(lastReading > reading + Tolerance + std::abs(top) * FallThatCounts)) {
-        m_largestRise = std::max(m_largestRise.value_or(0), reading - lastReading);
-        return std::nullopt;
-    }
-    const double rise = top - lastReading + reading;
-    const bool isNearTop = lastReading >= top * (1 - FallThatCounts);
-    const bool isTooFast = m_largestRise && rise > *m_largestRise * CredibleHaste;
-    if (lastReading > top || (isTooFast && !isNearTop))
+    const auto hasFallen = [&](double top) {
+        return lastReading > reading + Tolerance + std::abs(top) * FallThatCounts;
+    };
+    const double usual =
+        m_largestRise.value_or(0) + (m_seconds > 0 ? m_counted / m_seconds * std::max(seconds, 0.0) : 0);
+    const auto isCredible = [&](double rise, double haste) { return !m_largestRise || rise <= usual * haste; };
+
+    const double rise = maximum - lastReading + reading;
+    // Near its maximum, also one that has stood still or gone slowly until now.
+    const bool isNearTop = lastReading >= maximum * (1 - FallThatCounts);
+    const bool hasWrapped = maximum != 0 && lastReading <= maximum && hasFallen(maximum) &&
+                            (isCredible(rise, isNearTop ? 100 : 2) || (isNearTop && usual == 0));
+    // A small fall is a correction, unless the counter can have come from 0 since.
+    const bool isFromZero = reading <= lastReading * FallThatCounts || seconds == 0 || isCredible(reading, 2);
+    const bool isReset = hasFallen(lastReading) && (hasFallen(maximum) || isFromZero);
+    if (!hasWrapped && isReset)
         return lastReading;
-    m_largestRise = std::max(m_largestRise.value_or(0), rise);
-    return top;
+    Learn(hasWrapped ? rise : std::max(reading - lastReading, 0.0), seconds);
+    return hasWrapped ? std::optional(maximum) : std::nullopt;
 }

@@ -224,11 +224,23 @@ bool BeginsPeriod(const TotalizerInfo& totalizer, TimeValue start, TimeValue tim
            (isBefore(totalizer.periodStart) && isBefore(TotalizerPeriodStart(totalizer, totalizer.periodStart)));
 }
 
-void CountReading(TotalizerInfo& totalizer, double reading, double maximum, CounterWraps wraps)
+/// Knows the counter's mean pace in this period. One that goes on from before the measurement may have been reset.
+CounterWraps WrapsAtPace(const TotalizerInfo& totalizer, TimeValue time)
+{
+    constexpr double PeakToMean = 3;
+    CounterWraps wraps;
+    const double step = time - totalizer.lastStepTime;
+    const double counted = std::max(totalizer.lastStepTime - totalizer.periodStart, 0.0);
+    if (step > 0 && (totalizer.lastStepTime == 0 || counted > 0 || totalizer.sum > 0))
+        wraps.Learn(PeakToMean * totalizer.sum * step / (counted + step), step);
+    return wraps;
+}
+
+void CountReading(TotalizerInfo& totalizer, double reading, double maximum, CounterWraps wraps, double seconds)
 {
     if (!TotalizerInfo::IsValue(totalizer.lastValue))
         totalizer.lastValue = reading;
-    if (const std::optional<double> top = wraps.Find(totalizer.lastValue, reading, maximum)) {
+    if (const std::optional<double> top = wraps.Find(totalizer.lastValue, reading, maximum, seconds)) {
         totalizer.sum += *top - totalizer.lastValue;
         totalizer.lastValue = 0;
     }
@@ -402,10 +414,8 @@ UpnValue PIDInfo::Step(FunctionArguments arguments, const ScanMoment& scan)
 UpnValue TotalizerInfo::Step(UpnValue value, std::optional<double> counterMaximum, TimeValue time, double scans)
 {
     if (time != lastStepTime) {
+        const CounterWraps wraps = WrapsAtPace(*this, time);
         const TimeValue lastTime = std::exchange(lastStepTime, time);
-        const double counted = lastTime - periodStart;
-        const bool hasPace = counted > 0 && time > lastTime;
-        const CounterWraps wraps = hasPace ? CounterWraps(sum * (time - lastTime) / counted) : CounterWraps();
         if (const TimeValue start = TotalizerPeriodStart(*this, time); BeginsPeriod(*this, start, time)) {
             periodStart = start;
             sum = 0;
@@ -418,7 +428,7 @@ UpnValue TotalizerInfo::Step(UpnValue value, std::optional<double> counterMaximu
             lastValue = value.value;
         }
         if (value.IsValid() && counterMaximum)
-            CountReading(*this, value.value, *counterMaximum, wraps);
+            CountReading(*this, value.value, *counterMaximum, wraps, lastTime != 0 ? time - lastTime : 0);
         else if (value.IsValid())
             sum += value.value * scans;
     }

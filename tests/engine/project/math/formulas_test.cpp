@@ -267,6 +267,12 @@ TEST(Totalizer, AFastCounterIsCountedWholeAndOneThatIsResetOnlyOnce)
     for (const double rise : {1, 80, 300, 850})
         EXPECT_EQ(total([rise](int scan) { return std::fmod(170 + rise * scan, 1000); }), rise * 999);
     EXPECT_EQ(total([](int scan) { return scan < 500 ? scan : scan - 500; }), 998);
+
+    TotalizerInfo recalled;
+    recalled.Reset(Noon);
+    recalled.lastValue = 80;
+    recalled.Step(ValidValue(15), 1000, Noon);
+    EXPECT_EQ(recalled.sum, 15) << "reset while nothing was recorded";
 }
 
 TEST(Totalizer, AClockThatIsCorrectedAtMidnightClearsNoFinishedSum)

@@ -3,7 +3,6 @@
 #include "common/busy.h"
 #include "common/numbers/numeric.h"
 #include "common/time/clock.h"
-#include "engine/project/math/counter_wrap.h"
 #include "engine/project/math/math_preparation.h"
 #include "engine/project/model/project_locks.h"
 #include "engine/project/recording/reading/recorded_data_reader.h"
@@ -25,6 +24,7 @@ class Meter {
 public:
     Meter(const Channel* channel, ConsumptionReset* reset) : m_channel(channel), m_reset(reset) {}
 
+    void Watched(CounterWraps wraps) { m_wraps = wraps; }
     int Position() const { return m_channel ? m_channel->number - 1 : -1; }
     bool IsCounter() const { return m_channel && m_channel->settings.type == ChannelType::Integrator; }
     bool HasValue() const { return m_hasValue; }
@@ -34,7 +34,7 @@ public:
     {
         m_startReading = m_lastReading = reading;
         m_isBegun = true;
-        m_wraps = CounterWraps(0);
+        m_wraps.Learn(0, 0);
     }
 
     double Running() const { return m_running; }
@@ -47,10 +47,10 @@ public:
         return (IsCounter() ? scanBefore : std::optional(time)) < reportEnd;
     }
 
-    void Add(double value, TimeValue nextTime, bool counts)
+    void Add(double value, TimeValue time, TimeValue nextTime, bool counts)
     {
         if (counts && IsCounter())
-            AddReading(value, nextTime);
+            AddReading(value, time, nextTime);
         else if (counts)
             m_running = m_total = (TakeReset(nextTime) ? 0 : m_total) + value;
         m_hasValue = true;
@@ -65,11 +65,13 @@ private:
         return true;
     }
 
-    void AddReading(double reading, TimeValue nextTime)
+    void AddReading(double reading, TimeValue time, TimeValue nextTime)
     {
         if (!std::exchange(m_isBegun, true))
             m_startReading = m_lastReading = reading;
-        if (const auto top = m_wraps.Find(m_lastReading, reading, m_channel->settings.integratorMaximum)) {
+        const double seconds = m_readingTime != 0 ? time - m_readingTime : 0;
+        m_readingTime = time;
+        if (const auto top = m_wraps.Find(m_lastReading, reading, m_channel->settings.integratorMaximum, seconds)) {
             m_total += *top - std::exchange(m_startReading, 0);
             m_running = m_total;
         } else {
@@ -92,6 +94,7 @@ private:
     double m_running = 0;
     double m_startReading = 0;
     double m_lastReading = 0;
+    TimeValue m_readingTime = 0; ///< 0 while that is not known
     CounterWraps m_wraps;
 };
 
@@ -157,7 +160,7 @@ std::optional<TimeValue> FeedMeters(std::vector<Meter>& meters, RecordedDataRead
             const bool counts = options.report ? meter.CountsInReport(time, scanBefore, range.last)
                                                : meter.IsCounter() || phase == Phase::InRange;
             if (IsStatusValid(values[index].status))
-                meter.Add(values[index].value, nextTime, counts);
+                meter.Add(values[index].value, time, nextTime, counts);
             running[index] = meter.Running();
         }
         if (withCosts)
@@ -172,6 +175,7 @@ std::optional<TimeValue> FeedMeters(std::vector<Meter>& meters, RecordedDataRead
 void RecallReadings(CProject& project, std::span<TotalizerInfo> totalizers, TimeValue periodStart)
 {
     constexpr double LongestOutage = 31 * SecondsPerDay;
+    constexpr double MostScans = 300000;
     std::vector<TotalizerInfo*> counters;
     std::vector<int> positions;
     for (TotalizerInfo& totalizer : totalizers) {
@@ -182,7 +186,9 @@ void RecallReadings(CProject& project, std::span<TotalizerInfo> totalizers, Time
     }
     if (counters.empty())
         return;
-    const auto readings = FindEarlierReadings(project, positions, {periodStart - LongestOutage, periodStart});
+    // One that never answered must not keep the start waiting.
+    const double longest = std::min(LongestOutage, MostScans * project.settings.interval.seconds);
+    const auto readings = FindEarlierReadings(project, positions, {periodStart - longest, periodStart});
     for (std::size_t index = 0; index < counters.size(); ++index)
         counters[index]->lastValue = readings[index].value_or(TotalizerInfo::NoValue);
 }
@@ -257,6 +263,42 @@ std::vector<std::optional<double>> FindEarlierReadings(CProject& project, std::s
     return readings;
 }
 
+std::vector<CounterWraps> WatchCounters(const CProject& project, RecordedDataReader& reader,
+                                        std::span<const int> positions, std::optional<double> ignoreUpTo)
+{
+    constexpr int ScansAround = 5;
+    std::vector<CounterWraps> wraps(positions.size());
+    const auto mayWrap = [&](int position) {
+        return position >= 0 && project.channels[position].settings.type == ChannelType::Integrator &&
+               project.channels[position].settings.integratorMaximum != 0;
+    };
+    if (std::ranges::none_of(positions, mayWrap))
+        return wraps;
+
+    const std::int64_t block = reader.BlockNumber();
+    struct Reading {
+        TimeValue time = 0;
+        double value = 0;
+    };
+    std::vector<Reading> last(positions.size());
+    reader.SeekBlock(std::max<std::int64_t>(block - ScansAround, 0));
+    for (int scans = 0; scans <= 2 * ScansAround && reader.Next(); ++scans) {
+        for (std::size_t index = 0; index < positions.size(); ++index) {
+            if (!mayWrap(positions[index]))
+                continue;
+            const ComputedValue value = reader.Value(positions[index]);
+            if (!IsStatusValid(value.status) || value.value <= ignoreUpTo)
+                continue;
+            const Reading before = std::exchange(last[index], {reader.Time(), value.value});
+            if (before.time != 0 && value.value >= before.value)
+                wraps[index].Learn(value.value - before.value, reader.Time() - before.time);
+        }
+    }
+    reader.SeekBlock(block);
+    reader.Next();
+    return wraps;
+}
+
 bool ComputeConsumption(CProject& project, TimeValue start, TimeValue end, std::span<const int> channelNumbers,
                         std::vector<double>& totals, const ConsumptionOptions& options)
 {
@@ -275,6 +317,12 @@ bool ComputeConsumption(CProject& project, TimeValue start, TimeValue end, std::
     // Nothing was recorded in a range after the last scan.
     if (!reader.SeekTime(start) || !reader.Next())
         return true;
+    std::vector<int> positions(meters.size());
+    std::ranges::transform(meters, positions.begin(), &Meter::Position);
+    const auto wraps =
+        WatchCounters(project, reader, positions, options.report ? options.report->ignoreCountersUpTo : std::nullopt);
+    for (std::size_t index = 0; index < meters.size(); ++index)
+        meters[index].Watched(wraps[index]);
     if (options.report)
         RecallMissingReadings(project, meters, reader, start, *options.report);
     const auto lastTime = FeedMeters(meters, reader, {start, end}, options);

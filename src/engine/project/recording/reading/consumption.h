@@ -1,6 +1,7 @@
 #pragma once
 
 #include "common/time/calendar.h"
+#include "engine/project/math/counter_wrap.h"
 
 #include <functional>
 #include <optional>
@@ -11,6 +12,7 @@
 // settings.
 
 class CProject;
+class RecordedDataReader;
 struct TotalizerInfo;
 
 /// The total of a channel that has no valid value in the range.
@@ -51,6 +53,11 @@ struct ConsumptionOptions {
 /// none, it reads the whole range.
 std::vector<std::optional<double>> FindEarlierReadings(CProject& project, std::span<const int> positions,
                                                        TimeRange range, std::optional<double> ignoreUpTo = {});
+
+/// For the counters among the channels, how fast they run around the scan that was just read. So the first fall can be
+/// judged, too.
+std::vector<CounterWraps> WatchCounters(const CProject& project, RecordedDataReader& reader,
+                                        std::span<const int> positions, std::optional<double> ignoreUpTo);
 
 /// For each of the channels, by 1-based number, the rise of a counter or the sum of any other channel. False when
 /// there is no data or the user cancelled; every total is then `NoConsumption`.
