@@ -1,5 +1,6 @@
 #include "features/window_layouts/ui/layout_feature.h"
 
+#include "common/busy.h"
 #include "common/connector.h"
 #include "common/files/file_content.h"
 #include "common/files/files.h"
@@ -422,8 +423,13 @@ private:
     ProjectWindowManager& LatestList(const ListKey& key)
     {
         ProjectWindowManager& list = List(key);
+        if (key.project && key.project->edit.creationPending)
+            return list;
         ProjectWindowManager stored;
-        if ((key.project && key.project->edit.creationPending) || !stored.Load(key.File(), true))
+        bool isStored = false;
+        DoLongWork("Reading window layouts...", BusyFlag::NoCancel,
+                   [&, file = key.File()](const WorkReport&) { isStored = stored.Load(file, true); });
+        if (!isStored)
             return list;
         // Those of the additional folders are not in this file.
         std::erase_if(stored.layouts, std::mem_fn(&PWMLayoutInfo::foreign));
@@ -433,7 +439,11 @@ private:
 
     bool Save(const ListKey& key)
     {
-        bool saved = List(key).Save(key.File(), key.project.get());
+        bool saved = false;
+        DoLongWork("Saving window layouts...", BusyFlag::NoCancel,
+                   [&, &list = List(key), file = key.File()](const WorkReport&) {
+                       saved = list.Save(file, key.project.get());
+                   });
         if (saved && key.kind == UserProfile)
             saved = WriteWholeFile(ChannelIdsFile(key), JoinIntList(ChannelIds(*key.project)).toLatin1());
         if (!saved)
