@@ -1,7 +1,6 @@
 #include "toolkit/dialogs/qt_drive_guard.h"
 
 #include "common/files/lost_drives.h"
-#include "common/painted_waits.h"
 #include "platform/drive_calls.h"
 
 #include <private/qabstractfileengine_p.h>
@@ -41,7 +40,7 @@ public:
     {
         if (!platform::FindDrive(path) || IsAnswering(path))
             return nullptr; // Qt goes on by itself.
-        const PaintedWaits waits;
+        // Qt may hold a lock here that an event would need, so the windows are not painted meanwhile.
         return platform::AwaitDrive(path) ? nullptr : new MissingFile(path);
     }
 };
