@@ -175,16 +175,6 @@ StoredProjects& TheStoredProjects()
     return projects;
 }
 
-/// Each start and stop saves, though mostly nothing has changed, and a slow drive takes long for the three files.
-bool IsStored(const CProject& project)
-{
-    QStringList files{project.files.path};
-    if (project.settings.secondCopy.enabled)
-        files += GetAdditionalSaveName(project);
-    const QByteArray digest = DigestOf(project);
-    return std::ranges::all_of(files, [&](const QString& path) { return TheStoredProjects().Holds(path, digest); });
-}
-
 SaveResult WriteProjectFile(CProject& project, const QString& path, const ProjectSaveOptions& options)
 {
     StepMarker() = StepFormatting;
@@ -286,9 +276,14 @@ SaveResult SaveProjectFile(CProject& project, const ProjectSaveOptions& options)
 bool SaveConfiguration(CProject& project, bool quiet)
 {
     const float formerVersion = project.settings.fileVersion;
-    if (quiet && project.settings.origin != ProjectOrigin::BatchFile && IsStored(project))
+    // Each start and stop saves, though mostly nothing has changed, and a slow drive takes long for the three files.
+    const bool maySkip = quiet && project.settings.origin != ProjectOrigin::BatchFile;
+    const QByteArray digest = maySkip ? DigestOf(project) : QByteArray();
+    const bool isStored = maySkip && TheStoredProjects().Holds(project.files.path, digest);
+    if (isStored &&
+        (!project.settings.secondCopy.enabled || TheStoredProjects().Holds(GetAdditionalSaveName(project), digest)))
         return true;
-    const SaveResult result = SaveProjectFile(project, {.interactive = true});
+    const SaveResult result = isStored ? SaveResult::Saved : SaveProjectFile(project, {.interactive = true});
     if (result == SaveResult::Failed && !quiet)
         ShowMessage(text::ZelkServiceMessage, text::CannotOpenFile);
     if (result != SaveResult::Saved)

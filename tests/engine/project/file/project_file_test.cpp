@@ -466,7 +466,8 @@ TEST_F(ProjectFile, IsNotWrittenAgainWhenNobodyAskedAndNothingHasChanged)
     EXPECT_FALSE(isWritten(file));
     EXPECT_TRUE(isWritten(file, [&] { AddTestChannel(*project); }));
     EXPECT_FALSE(isWritten(file));
-    EXPECT_TRUE(isWritten(copy, [&] { QFile::remove(copy); }));
+    EXPECT_FALSE(isWritten(file, [&] { QFile::remove(copy); }));
+    EXPECT_TRUE(QFile::exists(copy)) << "only that was missing";
     EXPECT_TRUE(isWritten(file, [&] { platform::SetFileModifiedTime(file, 1); })) << "changed by another program";
     EXPECT_TRUE(isWritten(
         file, [] {}, false))
