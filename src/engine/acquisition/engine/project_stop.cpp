@@ -206,7 +206,9 @@ void CloseRecording(CProject& project)
     const bool isHeld = project.batch.linked &&
                         (project.saving.writeError == WriteErrorState::Reported || IsDriveSilent(project.files.path));
     TheSaveManager().WaitForProjectSaved(project, isHeld ? 0 : SaveWaitSeconds);
-    if (project.settings.autoFile.IsOn())
+    // The next start looks into a file that has grown, so that a program which ends only stores a new order of them.
+    if (project.settings.autoFile.IsOn() &&
+        (!platform::IsStopRequested() || project.run.serviceJobs.Take(ServiceJob::SaveAutoFileList)))
         CloseAutoFileEntry(project);
     if (!TheEngine().keepStartTimes)
         project.run.startTimeUtc = 0;
