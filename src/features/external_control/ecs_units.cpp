@@ -11,6 +11,7 @@
 #include "engine/project/runtime/start_options.h"
 #include "features/batch/session/batch_manager.h"
 #include "features/external_control/ecs_login.h"
+#include "platform/stop_signal.h"
 
 namespace {
 
@@ -270,7 +271,7 @@ void ApplyProjectCommand(ECSInfo& image)
 
 bool EcsUnits::AwaitSession()
 {
-    return TheBatchManager().MayRestoreBatches();
+    return platform::IsStopRequested() || TheBatchManager().MayRestoreBatches();
 }
 
 std::vector<bool> EcsUnits::ReadCoils(int unit, RegisterArea range)

@@ -12,7 +12,7 @@
 /// session lacks still takes project commands. The caller has checked the ranges. Any thread.
 class EcsUnits {
 public:
-    /// Nobody knows yet which batches run. A command that is taken now would be lost.
+    /// Nobody knows yet which batches run, or the program is ending. A command that is taken now would be lost.
     static bool AwaitSession();
 
     std::vector<bool> ReadCoils(int unit, RegisterArea range);

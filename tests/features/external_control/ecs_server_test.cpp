@@ -5,12 +5,15 @@
 #include "engine/settings/users/user_access.h"
 #include "features/batch/session/batch_manager.h"
 #include "features/external_control/ecs_server.h"
+#include "platform/stop_signal.h"
 #include "support/batch_rig.h"
 #include "support/logged_messages.h"
 #include "support/peers.h"
 #include "support/test_users.h"
 
 #include <modbus/modbus.h>
+
+#include <csignal>
 
 namespace {
 
@@ -318,7 +321,7 @@ TEST_F(EcsSession, WhatAControllerWritesBeforeItReadsOutlivesTheDefaults)
     EXPECT_EQ(batch.batchText + batch.lotNumber + batch.fields[0].value + batch.fields[1].value, "Rye7Ann12");
 }
 
-TEST_F(Ecs, UntilTheLastRunsSessionIsRestoredOnlyProjectsCanBeWorked)
+TEST_F(Ecs, BeforeTheLastRunsSessionIsRestoredAndAtTheEndControllersHearBusy)
 {
     engine.MakeProject(meter.Index(), "Oven");
     Listen();
@@ -337,6 +340,9 @@ TEST_F(Ecs, UntilTheLastRunsSessionIsRestoredOnlyProjectsCanBeWorked)
 
     TheBatchManager().SetStartPending(false);
     EXPECT_EQ(answerTo("0001 0000 0006 01 01 0000 0001", 10), "00010000000401010100");
+    platform::CatchStopSignals();
+    std::raise(SIGTERM);
+    EXPECT_EQ(answerTo("0001 0000 0006 01 06 0001 0001", 9), "000100000003018606") << "it would be lost";
 }
 
 TEST_F(EcsSession, ALoginNeedsThePasswordAndTheRightsThatAreAskedFor)

@@ -120,8 +120,11 @@ public:
     void AwaitConfiguredSession() override { m_configuredAwaited = true; }
     /// The start has not come to the sessions yet.
     void SetStartPending(bool pending) { m_startPending = pending; }
-    /// The last run may have left batches that go on once their session is restored. Any thread.
-    bool MayRestoreBatches() const { return (m_startPending || m_holdsControllers) && !IsActive(); }
+    /// The last run may have left batches that go on once their session is restored, or the next run is to. Any thread.
+    bool MayRestoreBatches() const
+    {
+        return m_keptForNextStart || ((m_startPending || m_holdsControllers) && !IsActive());
+    }
     void KeepForNextStart() override;
 
     bool IsLoaded() const override { return !Snapshot()->file.isEmpty(); }
@@ -188,7 +191,7 @@ private:
     std::atomic<bool> m_startPending = false;
     bool m_configuredAwaited = false;
     bool m_filing = false;
-    bool m_keptForNextStart = false; ///< the program is ending, and its batches are not
+    std::atomic<bool> m_keptForNextStart = false; ///< the program is ending, and its batches are not
     double m_lastRetry = 0;
     double m_lastAutostartCheck = 0;
 };
