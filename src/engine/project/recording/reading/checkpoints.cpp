@@ -46,10 +46,12 @@ bool StoreScanCheckpoint(CProject& project, TimeValue time, std::int64_t positio
     std::vector<FastDataAccessScanInfo>& checkpoints = project.recorded.checkpoints;
     if (!checkpoints.empty() && checkpoints.front().math.formulas != math.formulas)
         checkpoints.clear();
-    if (std::ranges::any_of(checkpoints, [second](const auto& old) { return TruncateToInt64(old.time) == second; }))
+    const auto secondOf = [](const FastDataAccessScanInfo& old) { return TruncateToInt64(old.time); };
+    const auto place = std::ranges::lower_bound(checkpoints, second, {}, secondOf);
+    if (place != checkpoints.end() && secondOf(*place) == second)
         return false;
 
-    FastDataAccessScanInfo& checkpoint = checkpoints.emplace_back();
+    FastDataAccessScanInfo& checkpoint = *checkpoints.emplace(place);
     checkpoint.time = time;
     checkpoint.position = position;
     CopyState(math, checkpoint.math);
@@ -68,13 +70,10 @@ std::optional<FastDataAccessScanInfo> FindScanCheckpoint(CProject& project, Time
 {
     const std::scoped_lock lock(DataFileLock());
     ComputeCheckpointSpacing(project);
-    // Readers store them in any order.
-    const FastDataAccessScanInfo* latest = nullptr;
-    for (const FastDataAccessScanInfo& checkpoint : project.recorded.checkpoints) {
-        if (checkpoint.time >= from && checkpoint.time <= to && (!latest || checkpoint.time > latest->time))
-            latest = &checkpoint;
-    }
-    return latest ? std::optional(*latest) : std::nullopt;
+    const std::vector<FastDataAccessScanInfo>& checkpoints = project.recorded.checkpoints;
+    const auto after = std::ranges::upper_bound(checkpoints, to, {}, &FastDataAccessScanInfo::time);
+    const bool found = after != checkpoints.begin() && std::prev(after)->time >= from;
+    return found ? std::optional(*std::prev(after)) : std::nullopt;
 }
 
 bool RestoreScanCheckpoint(const FastDataAccessScanInfo& checkpoint, MathStateSet& math, RecordedChannels& channels)

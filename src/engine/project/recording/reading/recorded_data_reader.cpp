@@ -354,13 +354,13 @@ bool RecordedDataReader::FetchBlock()
     return true;
 }
 
-bool RecordedDataReader::DecodeBlock()
+bool RecordedDataReader::DecodeBlock(bool isChecked)
 {
     if (m_decoded)
         return true;
     m_untouched = false;
     const BlockFormat& format = Format();
-    if (m_block.empty() || (IsCrcChecked(format) && !HasValidCrc(m_block)))
+    if (m_block.empty() || (!isChecked && IsCrcChecked(format) && !HasValidCrc(m_block)))
         return false;
     const BlockTime stamp = DecodeBlockTime(format.indexType, m_block);
     if (!IsPlausibleBlockTime(format, stamp.time))

@@ -95,9 +95,9 @@ public:
     bool Previous();
 
     /// The steps of `Next`, for callers that want to see invalid blocks or to spare the formulas: move to the next
-    /// block, check and decode it, compute the channels.
+    /// block, check and decode it, compute the channels. A caller that has checked the block itself may spare the CRC.
     bool NextBlock();
-    bool DecodeBlock();
+    bool DecodeBlock(bool isChecked = false);
     void Evaluate();
 
     // The scan at which it stands.

@@ -172,14 +172,24 @@ void ScanDecoder::ForgetValues()
     m_missing = m_carried;
 }
 
-void ScanDecoder::RecallValues(BlockReader& blocks, std::int64_t number)
+void ScanDecoder::RecallValues(BlockReader& blocks, std::int64_t number, std::int64_t first)
 {
     ForgetValues();
-    while (--number >= 0) {
-        const BlockBytes block = blocks.ValidBlock(number);
-        if (!block.empty() && DecodeMissing(blocks.Format(), block))
-            break;
+    while (!m_missing.empty() && --number >= first) {
+        const BlockBytes block = blocks.Block(number);
+        const auto isIn = [&](const Source& source) {
+            return ReadStoredValue(blocks.Format(), block, source.stored).has_value();
+        };
+        // Most blocks lack the channels that rarely change, and need no check.
+        if (std::ranges::any_of(m_missing, isIn) && CheckBlockCrc(blocks.Format(), block))
+            DecodeMissing(blocks.Format(), block);
     }
+}
+
+void ScanDecoder::TakeMissing(std::span<const ComputedValue> stored)
+{
+    for (const Source& source : m_missing)
+        m_stored[source.position] = stored[source.position];
 }
 
 bool ScanDecoder::DecodeMissing(const BlockFormat& format, BlockBytes block)

@@ -40,8 +40,10 @@ public:
     void Carry(std::span<const ComputedValue> stored) { m_stored.assign(stored.begin(), stored.end()); }
     /// Every channel is without a value, as before the first block of a file.
     void ForgetValues();
-    /// As the blocks before that one of the file have left them.
-    void RecallValues(BlockReader& blocks, std::int64_t number);
+    /// As the blocks before that one of the file have left them, looking back to `first`.
+    void RecallValues(BlockReader& blocks, std::int64_t number, std::int64_t first = 0);
+    /// Takes the channels for which it found no value there.
+    void TakeMissing(std::span<const ComputedValue> stored);
     /// For walking back through changed-value blocks after `ForgetValues`: takes the channels that have no value yet.
     /// True once all have one.
     bool DecodeMissing(const BlockFormat& format, BlockBytes block);

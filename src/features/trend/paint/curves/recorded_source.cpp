@@ -38,6 +38,8 @@ constexpr std::size_t ManyCurves = 1000;
 constexpr std::int64_t FewestValues = 8192;
 constexpr std::int64_t MostValues = 65536;
 constexpr std::int64_t StretchesWanted = 128;
+/// Where each stretch builds on the one before, fewer and longer ones spare the threads much waiting for each other.
+constexpr std::int64_t LongerInOrder = 4;
 /// In an XY display it takes longer to look for what fewer lines cover than to draw them.
 constexpr std::int64_t FewestScansCovered = 64;
 
@@ -189,6 +191,8 @@ private:
         // The last block is left to the reader, which knows where the range ends.
         const std::int64_t blocks = m_endBlock - 1 - m_firstBlock;
         std::int64_t values = std::clamp(blocks * std::ssize(curves) / StretchesWanted, FewestValues, MostValues);
+        if (m_plan.NeedsOrder())
+            values *= LongerInOrder;
         m_blocksPerFlush = TrendCurvePainter::MostSamples(curves.size());
         if (m_state.IsXY()) {
             // The more scans are covered at once, the fewer lines are left. Otherwise all remain, and take much room.

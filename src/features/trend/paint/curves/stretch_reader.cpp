@@ -4,15 +4,11 @@
 #include "engine/project/scan/time_base.h"
 
 #include <algorithm>
-#include <limits>
 
 namespace {
 
 /// Fewer scans of a column are kept as they are.
 constexpr std::size_t FewestThinned = 4;
-
-/// No block has left it. Stored values are never not-a-number.
-constexpr ComputedValue UnknownValue{std::numeric_limits<double>::quiet_NaN(), StatusByte(ValueStatus::NoData)};
 
 std::vector<int> PositionsToDecode(const StretchPlan& plan)
 {
@@ -58,6 +54,12 @@ void StretchReader::Read(BlockSpan blocks, ScanStretch& stretch, const InTurn& i
 void StretchReader::TakeFromChain(BlockSpan blocks, const InTurn& inTurn)
 {
     m_firstBlock = blocks.first;
+    m_valid.clear();
+    // The fewer things are left for its turn, the less the others wait.
+    if (m_plan.NeedsOrder()) {
+        for (std::int64_t number = blocks.first; number < blocks.end; ++number)
+            m_valid.push_back(!FetchBlock(number).empty());
+    }
     if (m_plan.hasChangedValues)
         CarryValues(blocks, inTurn);
     else if (m_plan.NeedsOrder())
@@ -69,23 +71,21 @@ void StretchReader::TakeFromChain(BlockSpan blocks, const InTurn& inTurn)
 /// Looks beforehand at what these blocks leave to the next, so that nobody waits until they are drawn.
 void StretchReader::CarryValues(BlockSpan blocks, const InTurn& inTurn)
 {
-    m_decoder.Carry(std::vector(m_decoder.Stored().size(), UnknownValue));
-    for (std::int64_t number = blocks.first; number < blocks.end; ++number) {
-        if (const BlockBytes block = FetchBlock(number); !block.empty())
-            m_decoder.Decode(m_blocks.Format(), block);
-    }
-    std::vector<ComputedValue> values(m_decoder.Stored().begin(), m_decoder.Stored().end());
+    // Each file has values of its own.
+    const RecordedFile& file = OpenFileOf(blocks.end - 1);
+    const bool goesOn = file.firstBlock < blocks.first;
+    m_decoder.RecallValues(m_blocks, blocks.end - file.Origin(), goesOn ? blocks.first - file.Origin() : 0);
+    std::vector<ComputedValue> before;
     inTurn([&] {
         std::vector<ComputedValue>& carried = m_plan.chain->carried;
-        for (std::size_t position = 0; position < values.size(); ++position) {
-            if (std::isnan(values[position].value))
-                values[position] = carried[position];
-        }
-        carried.swap(values);
+        if (goesOn)
+            m_decoder.TakeMissing(carried);
+        before.assign(m_decoder.Stored().begin(), m_decoder.Stored().end());
+        carried.swap(before);
         if (m_plan.NeedsOrder())
             ComputeOrdered(blocks);
     });
-    m_decoder.Carry(values);
+    m_decoder.Carry(before);
 }
 
 void StretchReader::ComputeOrdered(BlockSpan blocks)
@@ -103,7 +103,8 @@ void StretchReader::ComputeOrdered(BlockSpan blocks)
     };
     take();
     while (reader.BlockNumber() + 1 < blocks.end && reader.NextBlock()) {
-        if (!reader.DecodeBlock())
+        const std::size_t index = reader.BlockNumber() - blocks.first;
+        if (!reader.DecodeBlock(index < m_valid.size() && m_valid[index]))
             continue;
         reader.Evaluate();
         take();
@@ -165,8 +166,7 @@ void StretchReader::ReadXY(BlockSpan blocks, ScanStretch& stretch)
     m_xy.TakeInto(stretch);
 }
 
-/// Empty when the block is not valid.
-BlockBytes StretchReader::FetchBlock(std::int64_t number)
+const RecordedFile& StretchReader::OpenFileOf(std::int64_t number)
 {
     const auto contains = [number](const RecordedFile& file) {
         return number >= file.firstBlock && number < file.firstBlock + file.blockCount;
@@ -174,15 +174,20 @@ BlockBytes StretchReader::FetchBlock(std::int64_t number)
     if (!m_blocks.IsOpen() || !contains(m_plan.files[m_file])) {
         m_file = std::ranges::find_if(m_plan.files, contains) - m_plan.files.begin();
         const QString& path = m_plan.files[m_file].path;
-        if (!m_blocks.Open(GetBlockFormat(m_project, path), path))
-            return {};
+        m_blocks.Open(GetBlockFormat(m_project, path), path);
     }
-    const RecordedFile& file = m_plan.files[m_file];
-    const BlockFormat& format = m_blocks.Format();
-    // Each file has values of its own.
-    if (format.changedValues && number == file.firstBlock)
-        m_decoder.RecallValues(m_blocks, file.blocksBefore);
+    return m_plan.files[m_file];
+}
+
+/// Empty when the block is not valid.
+BlockBytes StretchReader::FetchBlock(std::int64_t number)
+{
+    const RecordedFile& file = OpenFileOf(number);
     const BlockBytes block = m_blocks.Block(number - file.Origin());
+    const std::int64_t index = number - m_firstBlock;
+    if (index >= 0 && index < std::ssize(m_valid))
+        return m_valid[index] ? block : BlockBytes();
+    const BlockFormat& format = m_blocks.Format();
     const bool isValid = !block.empty() && (!IsCrcChecked(format) || HasValidCrc(block)) &&
                          IsPlausibleBlockTime(format, DecodeBlockTime(format.indexType, block).time);
     return isValid ? block : BlockBytes();
@@ -190,6 +195,9 @@ BlockBytes StretchReader::FetchBlock(std::int64_t number)
 
 bool StretchReader::ReadScan(std::int64_t number, ScanStretch::Scan& scan)
 {
+    const RecordedFile& file = OpenFileOf(number);
+    if (m_blocks.Format().changedValues && number == file.firstBlock)
+        m_decoder.RecallValues(m_blocks, file.blocksBefore);
     const BlockBytes block = FetchBlock(number);
     if (block.empty()) {
         m_hasAltered |= m_blocks.IsOpen();

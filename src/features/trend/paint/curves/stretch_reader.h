@@ -40,6 +40,7 @@ private:
 
     void ReadColumns(BlockSpan blocks, ScanStretch& stretch);
     void ReadXY(BlockSpan blocks, ScanStretch& stretch);
+    const RecordedFile& OpenFileOf(std::int64_t number);
     BlockBytes FetchBlock(std::int64_t number);
     bool ReadScan(std::int64_t number, ScanStretch::Scan& scan);
     std::size_t RowOf(std::int64_t number) const;
@@ -75,6 +76,7 @@ private:
 
     // Of the whole stretch, from the chain. The first row is the scan before it.
     std::int64_t m_firstBlock = 0;
+    std::vector<std::uint8_t> m_valid;      ///< by block; empty while they are not checked
     std::vector<ComputedValue> m_ordered;   ///< by block and `ScanDecoder::OrderedChannels`
     std::vector<TimeValue> m_sectionStarts; ///< by block; only for limits that follow a curve
 
