@@ -141,11 +141,11 @@ void UpdateAutoFileSelection(CProject& project)
     }
 }
 
-/// Formulas and relative curves count from the start of a section, and the whole file must be read to find those.
-bool NeedsSections(const CProject& project)
+/// Relative curves count from the start of a section, and so may formulas that look beyond their own scan. The whole
+/// file must be read to find those starts.
+bool NeedsSections(CProject& project)
 {
-    const auto isComputed = [](const Channel& c) { return c.settings.options.Has(ChannelOption::MathOn); };
-    return !project.settings.userCurves.empty() || std::ranges::any_of(project.channels, isComputed);
+    return !project.settings.userCurves.empty() || !ScanDecoder(project, {}, true).OrderedChannels().empty();
 }
 
 std::vector<IndexInfo> BuildSegments(const CProject& project, const QString& dataFile, const DataFileTimes& times,
