@@ -5,6 +5,7 @@
 #include <QWidget>
 
 #include <cmath>
+#include <functional>
 #include <utility>
 
 /// What a live view shows beside the values: names, scales and headings take longer to draw than what a scan changes.
@@ -27,9 +28,18 @@ public:
             m_shift = shift;
             m_picture = QPixmap(pixels);
             m_picture.setDevicePixelRatio(pixelRatio);
-            QPainter picture(&m_picture);
-            picture.translate(shift / pixelRatio);
-            draw(picture, m_content);
+            // Only what is drawn on a widget gets texts that are as smooth as the values beside them.
+            struct Canvas : QWidget {
+                void paintEvent(QPaintEvent* /*event*/) override { paint(*this); }
+                std::function<void(QWidget&)> paint;
+            } canvas;
+            canvas.paint = [&](QWidget& widget) {
+                QPainter picture(&widget);
+                picture.translate(shift / pixelRatio);
+                draw(picture, m_content);
+            };
+            canvas.resize(view.size() + QSize(1, 1));
+            canvas.render(&m_picture, {}, {}, {});
         }
         painter.drawPixmap(-shift / pixelRatio, m_picture);
     }
