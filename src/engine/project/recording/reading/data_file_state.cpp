@@ -122,13 +122,19 @@ void RepairWithSecondCopy(CProject& project, const QString& dataFile)
 
 void UpdateAutoFileSelection(CProject& project)
 {
+    AutoFileState& files = project.autoFiles;
+    std::unique_lock lock(AutoFileListLock());
+    const QString selected = files.selected.path;
+    const bool isSelected = project.settings.autoFile.IsOn() && files.selectedIndex > 0;
+    lock.unlock();
+    // The measurement takes the locks to change files, and must not wait for a slow drive.
+    const bool isThere = isSelected && FileExists(selected);
     const std::scoped_lock dataLock(DataFileLock());
     const std::scoped_lock listLock(AutoFileListLock());
-    AutoFileState& files = project.autoFiles;
     if (!project.settings.autoFile.IsOn()) {
         files.selectedIndex = 0;
     } else if (files.selectedIndex > 0) {
-        if (FileExists(files.selected.path))
+        if (isThere || !isSelected || files.selected.path != selected)
             return;
         if (!IsSamePath(files.selected.path, project.files.onlineDataFile))
             files.selectedIndex = -1;
