@@ -59,9 +59,10 @@ private:
     struct Call {
         const Clock::time_point start = Clock::now();
         bool isDone = false;
+        Clock::time_point end = {}; ///< once it is done
         bool isLeftBehind = false;
         pid_t thread = 0;
-        long sleeps = 0; ///< of that thread
+        std::optional<long> sleeps; ///< of that thread, up to the last look
     };
 
     // Under the lock.
@@ -392,6 +393,7 @@ void Drive::Run(Call& call, const std::function<void()>& work)
     m_leftBehind -= call.isLeftBehind;
     std::erase_if(m_callsLeftBehind, [&](const auto& other) { return other.get() == &call; });
     call.isDone = true;
+    call.end = Clock::now();
     m_answered.notify_all();
     calledDrive = nullptr;
 }
@@ -433,7 +435,7 @@ void Drive::LookForSign(Call& call)
     // A program may answer one after the other, so that a question delays the call, and is late itself. But a thread
     // that waits for it goes to sleep once for each answer.
     const long sleeps = m_isServedByProgram && call.thread != 0 ? CountSleeps(call.thread) : 0;
-    if (std::exchange(call.sleeps, sleeps) != sleeps)
+    if (std::exchange(call.sleeps, sleeps).value_or(sleeps) != sleeps)
         NoteSign(call);
     else if (!m_isServedByProgram || silence > LongestSilence() * 7 / 10)
         Ask();
@@ -479,7 +481,10 @@ bool Drive::IsLate()
 {
     constexpr std::chrono::milliseconds Moment = 300ms;
     std::unique_lock lock(m_lock);
-    const auto hasAnswered = [this, Moment] { return m_leftBehind > 0 || Clock::now() - m_lastSign <= Moment; };
+    // The system may answer other calls by itself for a while.
+    const auto hasAnswered = [this, Moment] {
+        return m_leftBehind > 0 || (m_question && m_question->isDone && Clock::now() - m_question->end <= Moment);
+    };
     // Who comes back after a while finds the answer of meanwhile.
     const bool wasLate = std::exchange(m_isLate, false);
     if (hasAnswered() || (wasLate && m_question->isDone))
