@@ -248,6 +248,21 @@ TEST_F(LiveWindows, WhatStandsBesideTheValuesFollowsEveryChange)
     }
 }
 
+TEST_F(LiveWindows, TheSelectorOfASoloWindowIsPaintedWithEachScanAsItsTagMayChange)
+{
+    struct PaintWatch : QObject {
+        bool eventFilter(QObject* /*watched*/, QEvent* event) override
+        {
+            count += event->type() == QEvent::Paint;
+            return false;
+        }
+        int count = 0;
+    } watch;
+    ASSERT_TRUE(RunCommand(Cmd::SoloWindow));
+    Find(WindowKind::Solo)->findChild<QComboBox*>()->installEventFilter(&watch);
+    EXPECT_TRUE(QTest::qWaitFor([&] { return watch.count > 3; }, 30000));
+}
+
 TEST_F(LiveWindows, TheTextWindowPrintsAndEndsATestMeasurement)
 {
     ASSERT_TRUE(QTest::qWaitFor([this] { return project.run.scanCount > 1; }, 30000));

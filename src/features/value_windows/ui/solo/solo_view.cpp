@@ -116,6 +116,13 @@ void SoloView::OnChannelsChanged()
     FitTiles();
 }
 
+void SoloView::OnUpdate(Flags<ProjectViewHint> hints)
+{
+    LiveView::OnUpdate(hints);
+    // Nobody tells when a script has changed the tag that it shows.
+    m_selector->update();
+}
+
 void SoloView::resizeEvent(QResizeEvent* /*event*/)
 {
     m_selector->setGeometry(0, 0, width(), SelectorHeight);

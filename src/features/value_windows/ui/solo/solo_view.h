@@ -31,6 +31,7 @@ protected:
     bool IsLocked() const override { return m_settings.locked; }
     void FollowChannels(const ChannelRenumbering& renumber) override { RenumberChannels(m_settings, renumber); }
     void OnChannelsChanged() override;
+    void OnUpdate(Flags<ProjectViewHint> hints) override;
     void OnDraw(QPainter& painter) override;
     void DrawScan(QPainter& painter, const HistoryScans& scan) override;
     void mouseDoubleClickEvent(QMouseEvent* event) override;
