@@ -317,6 +317,8 @@ TEST(CounterWraps, TellAFastCounterFromOneThatWasReset)
         EXPECT_EQ(consumed(maximum, {40000, 40010, 0, 10}), 20) << "reset";
     EXPECT_EQ(consumed(65536, {40000, 40000, 0, 0}), 0) << "reset while it stood";
     EXPECT_EQ(consumed(65536, {65000, 65010, 20}), 556);
+    EXPECT_EQ(consumed(65536, {40000, 40000, 40001, 3000}), 28536) << "much at once after a night without consumption";
+    EXPECT_EQ(consumed(65536, {65535, 65535, 0, 0}), 1) << "a slow one";
     EXPECT_EQ(consumed(65536, {5200, 5210, 5209, 5210}), 10) << "a fall by 1";
     EXPECT_EQ(consumed(65536, {9, 9, 8, 9}), 0);
     EXPECT_EQ(consumed(65536, {5200, 5210, 3000, 3010}), -2190) << "a correction";

@@ -17,23 +17,23 @@ void CounterWraps::Learn(double rise, double seconds)
 std::optional<double> CounterWraps::Find(double lastReading, double reading, double maximum, double seconds)
 {
     constexpr double FallThatCounts = 0.1;
+    constexpr double IncredibleHaste = 100;
     const auto hasFallen = [&](double top) {
         return lastReading > reading + Tolerance + std::abs(top) * FallThatCounts;
     };
-    const double usual =
-        m_largestRise.value_or(0) + (m_seconds > 0 ? m_counted / m_seconds * std::max(seconds, 0.0) : 0);
-    const auto isCredible = [&](double rise, double haste) { return !m_largestRise || rise <= usual * haste; };
-
+    const double usual = m_largestRise.value_or(0) + (m_seconds > 0 ? m_counted / m_seconds * seconds : 0);
     const double rise = maximum - lastReading + reading;
-    // Near its maximum, also one that has stood still or gone slowly until now.
-    const bool isNearTop = lastReading >= maximum * (1 - FallThatCounts);
-    const bool hasWrapped = maximum != 0 && lastReading <= maximum && hasFallen(maximum) &&
-                            (isCredible(rise, isNearTop ? 100 : 2) || (isNearTop && usual == 0));
+    const bool looksReset =
+        m_largestRise && reading <= usual && rise > std::max(usual * IncredibleHaste, maximum / IncredibleHaste);
+    if (maximum != 0 && lastReading <= maximum && hasFallen(maximum) && !looksReset) {
+        Learn(rise, seconds);
+        return maximum;
+    }
     // A small fall is a correction, unless the counter can have come from 0 since.
-    const bool isFromZero = reading <= lastReading * FallThatCounts || seconds == 0 || isCredible(reading, 2);
-    const bool isReset = hasFallen(lastReading) && (hasFallen(maximum) || isFromZero);
-    if (!hasWrapped && isReset)
+    const bool isFromZero =
+        hasFallen(maximum) || seconds == 0 || reading <= std::max(usual, lastReading * FallThatCounts);
+    if (hasFallen(lastReading) && isFromZero)
         return lastReading;
-    Learn(hasWrapped ? rise : std::max(reading - lastReading, 0.0), seconds);
-    return hasWrapped ? std::optional(maximum) : std::nullopt;
+    Learn(std::max(reading - lastReading, 0.0), seconds);
+    return std::nullopt;
 }

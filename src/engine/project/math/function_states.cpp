@@ -227,12 +227,11 @@ bool BeginsPeriod(const TotalizerInfo& totalizer, TimeValue start, TimeValue tim
 /// Knows the counter's mean pace in this period. One that goes on from before the measurement may have been reset.
 CounterWraps WrapsAtPace(const TotalizerInfo& totalizer, TimeValue time)
 {
-    constexpr double PeakToMean = 3;
     CounterWraps wraps;
     const double step = time - totalizer.lastStepTime;
     const double counted = std::max(totalizer.lastStepTime - totalizer.periodStart, 0.0);
     if (step > 0 && (totalizer.lastStepTime == 0 || counted > 0 || totalizer.sum > 0))
-        wraps.Learn(PeakToMean * totalizer.sum * step / (counted + step), step);
+        wraps.Learn(totalizer.sum * step / (counted + step), step);
     return wraps;
 }
 

@@ -267,6 +267,7 @@ TEST(Totalizer, AFastCounterIsCountedWholeAndOneThatIsResetOnlyOnce)
     for (const double rise : {1, 80, 300, 850})
         EXPECT_EQ(total([rise](int scan) { return std::fmod(170 + rise * scan, 1000); }), rise * 999);
     EXPECT_EQ(total([](int scan) { return scan < 500 ? scan : scan - 500; }), 998);
+    EXPECT_EQ(total([](int scan) { return scan < 500 ? 600 : 200; }), 600) << "all at once";
 
     TotalizerInfo recalled;
     recalled.Reset(Noon);
