@@ -485,9 +485,10 @@ bool Drive::IsLate()
     const auto hasAnswered = [this, Moment] {
         return m_leftBehind > 0 || (m_question && m_question->isDone && Clock::now() - m_question->end <= Moment);
     };
-    // Who comes back after a while finds the answer of meanwhile.
-    const bool wasLate = std::exchange(m_isLate, false);
-    if (hasAnswered() || (wasLate && m_question->isDone))
+    // Who comes back after a while finds the answer of meanwhile, also for the next file on that drive.
+    if (std::exchange(m_isLate, false) && m_question && m_question->isDone)
+        m_question->end = Clock::now();
+    if (hasAnswered())
         return false;
     Ask();
     m_isLate = m_question && !m_answered.wait_for(lock, Moment, hasAnswered) && !IsGivenUp(m_question);

@@ -202,6 +202,16 @@ TEST(MoveFile, RefusesAnExistingTargetAndCrossesFileSystems)
     EXPECT_FALSE(QFile::exists(TestPath("a")));
 }
 
+TEST(LateDrive, OneThatNeedsAMomentForEachAnswerIsNotLateForGood)
+{
+    constexpr std::chrono::milliseconds Answer{500}, Look{1000};
+    StandInForDrive(TestPath("far"), [Answer] { std::this_thread::sleep_for(Answer); });
+    const auto isAnyLate = [] { return IsDriveLate(TestPath("far/a")) || IsDriveLate(TestPath("far/b")); };
+    EXPECT_TRUE(isAnyLate());
+    std::this_thread::sleep_for(Look);
+    EXPECT_FALSE(isAnyLate());
+}
+
 TEST(ListFolder, ListsASilentDriveThatIsMountedInTheFolderWithoutAskingIt)
 {
     WriteTestFile(TestPath("home/Oven.dat"), "x");
