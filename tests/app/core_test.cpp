@@ -22,6 +22,7 @@
 #include "engine/acquisition/messages/message_log.h"
 #include "engine/devices/config/device_config_file.h"
 #include "engine/hooks/automatic_actions.h"
+#include "engine/hooks/batch_session.h"
 #include "engine/hooks/plugin_hooks.h"
 #include "engine/hooks/print_queue.h"
 #include "engine/hooks/program_control.h"
@@ -66,6 +67,7 @@
 #include <QElapsedTimer>
 #include <QFileInfo>
 #include <QScopeGuard>
+#include <QThread>
 
 #include <gmock/gmock.h>
 
@@ -203,6 +205,31 @@ TEST_F(Core, AStartBehindAStopWaitsForASilentDriveWithIt)
          .param2 = static_cast<int>(StartOption::Silent),
          .projectGuid = project.settings.guid});
     EXPECT_TRUE(project.IsMeasuring());
+}
+
+TEST_F(Core, BatchOrdersKeepTheirTurnOnASlowDriveAndAreCarriedOutBeforeTheProgramEnds)
+{
+    struct Session : BatchSession {
+        std::shared_ptr<CProject> UnitProject(int) const override { return project; }
+        void StartRequestedBatch(const BatchRequest&) override { orders += "start"; }
+        void StopRequestedBatch(const BatchRequest&) override { orders += "stop"; }
+        bool HasBatches() const override { return orders.back() == "start"; }
+        void KeepForNextStart() override { orders += "keep"; }
+        std::shared_ptr<CProject> project;
+        QStringList orders;
+    } session;
+    session.project = program.project;
+    const Connection<BatchSession> connection(session);
+    platform::StandInForDrive(project.files.path, [] { QThread::msleep(450); });
+    PostCommand({.code = MF_CMD_BATCH_START});
+    Run({.code = MF_CMD_BATCH_STOP});
+    EXPECT_EQ(session.orders, QStringList({"start", "stop"}));
+
+    session.project.reset();
+    PostCommand({.code = MF_CMD_BATCH_START});
+    TheApp().Closing().OnStopRequest();
+    EXPECT_EQ(session.orders, QStringList({"start", "stop", "start", "keep"}));
+    EXPECT_TRUE(Ends());
 }
 
 TEST_F(Core, QueuedCommandsStopStartCloseAndOpenAndPassOverAProjectThatIsGone)

@@ -43,12 +43,22 @@ CommandOutcome ConfigureUnitWhenOpen(BatchSession& session, MainFrameCommandInfo
     return now - command.firstTryTime < UnitPatienceSeconds ? CommandOutcome::Retry : CommandOutcome::Done;
 }
 
+/// A stop that comes while its start waits must not overtake it.
+bool AwaitsEarlierOrder(const MainFrameCommandInfo& command)
+{
+    for (const MainFrameCommandInfo& queued : TheCommandQueue().Commands()) {
+        if ((queued.code == MF_CMD_BATCH_START || queued.code == MF_CMD_BATCH_STOP) && queued.param4 == command.param4)
+            return queued.code != command.code;
+    }
+    return false;
+}
+
 /// Both ends of a batch need its drive, and no other unit waits until a silent one is given up.
 bool AwaitsDrive(BatchSession& session, MainFrameCommandInfo& command)
 {
     constexpr double LookSeconds = 0.1;
     const std::shared_ptr<CProject> project = session.UnitProject(command.param4);
-    if (!project || !project->IsMeasuring() || !IsDriveLate(project->files.path))
+    if (!AwaitsEarlierOrder(command) && (!project || !project->IsMeasuring() || !IsDriveLate(project->files.path)))
         return false;
     command.dueTime = GetLocalTimeSeconds() + LookSeconds;
     return true;

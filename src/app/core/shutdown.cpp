@@ -2,6 +2,7 @@
 
 #include "app/core/application.h"
 #include "app/core/main_window.h"
+#include "app/core/queued_commands.h"
 #include "app/core/texts.h"
 #include "app/service/keep_alive.h"
 #include "app/service/service_unit.h"
@@ -132,6 +133,18 @@ QString SwitchOutputsOff()
     TheEngine().WaitForMeasurement([&] { return std::ranges::all_of(ConfiguredDevices(), isWritten); }, OutputSeconds);
     const QStringList leftOn = DigitalOutputsLeftOn();
     return leftOn.isEmpty() ? QString() : Format(OutputsLeftOn, leftOn.join(", "));
+}
+
+/// Who ordered them has heard that they are accepted, and once the session is kept nobody carries them out.
+void RunAcceptedBatchOrders()
+{
+    const auto isDueOrder = [](const MainFrameCommandInfo& command) {
+        return (command.code == MF_CMD_BATCH_START || command.code == MF_CMD_BATCH_STOP) &&
+               command.dueTime <= GetLocalTimeSeconds();
+    };
+    while (std::ranges::any_of(TheCommandQueue().Commands(), isDueOrder) &&
+           TheCommandQueue().RunNext(GetLocalTimeSeconds(), RunQueuedCommand)) {
+    }
 }
 
 /// A service that is stopped in the middle of its batches takes them up again at its next start.
@@ -358,6 +371,7 @@ void Shutdown::OnStopRequest()
         return;
     m_forced = true;
     WriteTraceText("Shutdown requested");
+    RunAcceptedBatchOrders();
     if (Connected<BatchSession>().HasBatches()) {
         Connected<BatchSession>().KeepForNextStart();
         m_resumeLater = true;

@@ -109,10 +109,13 @@ void RefreshStatusWindow(CProject& project, bool forced, TimeValue now)
 
 void ServeStartAndStop(CProject& project)
 {
+    // Either needs its drive, and nobody else waits until a silent one is given up. One look, or a stop could overtake
+    // its start.
+    if ((!project.run.requests.Has(ScanRequest::ExternalStart) && !project.run.state.Has(RunState::StopRequested)) ||
+        IsDriveLate(project.files.path))
+        return;
     auto& batches = Connected<BatchSession>();
-    // Either needs its drive, and nobody else waits until a silent one is given up.
-    if (project.run.requests.Has(ScanRequest::ExternalStart) && !IsDriveLate(project.files.path) &&
-        project.run.requests.Take(ScanRequest::ExternalStart)) {
+    if (project.run.requests.Take(ScanRequest::ExternalStart)) {
         project.run.state.Set(RunState::ExternalStartPassed);
         if (!project.batch.linked) {
             Connected<MeasurementControl>().BeginRecording(project);
@@ -124,8 +127,7 @@ void ServeStartAndStop(CProject& project)
     }
 
     // The request is taken first, since stopping serves the project's jobs again.
-    if (!project.run.state.Has(RunState::StopRequested) || IsDriveLate(project.files.path) ||
-        !project.run.state.Take(RunState::StopRequested))
+    if (!project.run.state.Take(RunState::StopRequested))
         return;
     if (project.batch.linked && batches.IsLoaded())
         batches.StopBatch(project.batch.unitIndex, BatchTrigger::Automatic);

@@ -16,6 +16,7 @@
 #include "support/test_project.h"
 
 #include <QDeadlineTimer>
+#include <QThread>
 
 #include <gtest/gtest.h>
 
@@ -79,6 +80,18 @@ TEST(ProjectJobs, TheWindowsDoNotWaitForADriveThatHangs)
                !project->run.requests.Has(ScanRequest::ExternalStart) &&
                !project->run.state.Has(RunState::StopRequested);
     })) << "once it answers";
+}
+
+TEST(ProjectJobs, AStopNeverOvertakesItsStartOnASlowDrive)
+{
+    platform::StandInForDrive(TestPath("far"), [] { QThread::msleep(450); });
+    const auto project = CreateProject(OpenKind::Hidden);
+    project->files.path = TestPath("far/Plant.pro");
+    project->run.requests.Set(ScanRequest::ExternalStart);
+    project->run.state.Set(RunState::StopRequested);
+    ProcessFileFlags(*project);
+    EXPECT_TRUE(project->run.state.Has(RunState::StopRequested) ||
+                !project->run.requests.Has(ScanRequest::ExternalStart));
 }
 
 TEST(ScheduledJobs, PrintoutsAndReportsCoverTheirPeriods)
