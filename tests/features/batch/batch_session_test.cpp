@@ -20,11 +20,14 @@
 #include "features/remote/server/zserv_request.h"
 #include "features/screens/button_actions.h"
 #include "features/screens/client_buttons.h"
+#include "platform/drive_calls.h"
 #include "platform/lock_file.h"
 #include "support/batch_rig.h"
 #include "support/file_size_limit.h"
 #include "support/logged_in_user.h"
 #include "support/mounted_drive.h"
+
+#include <QElapsedTimer>
 
 #include <thread>
 
@@ -520,6 +523,37 @@ TEST_F(Session, ABatchThatEndsWhileItsDiskIsFullIsFiledWholeOnceThereIsRoom)
     Run(75);
     ASSERT_EQ(Listed().size(), 1u);
     EXPECT_EQ(ValuesIn(Listed().at(0).path).size(), 41u);
+}
+
+TEST_F(Session, ABatchThatWaitsForASilentDriveHoldsUpNoOtherUnit)
+{
+    ScriptedDevice& scale = engine.devices.AddScripted(1);
+    QDir().mkpath(TestPath("far"));
+    const std::shared_ptr<CProject> pan = AddUnit(scale, "far/Pan");
+    Start();
+    ASSERT_TRUE(manager.StartBatch(0, Silent) && manager.StartBatch(1, Silent));
+    const QString dataFile = pan->files.onlineDataFile;
+    QFile::remove(dataFile);
+    ASSERT_TRUE(QFile::link("/dev/full", dataFile));
+    Run(3);
+    ASSERT_TRUE(manager.StopBatch(1, Silent));
+    EXPECT_TRUE(Listed().empty());
+
+    // The thread that asks the drive may outlive the test.
+    const auto hangs = std::make_shared<std::atomic<bool>>(true);
+    platform::StandInForDrive(
+        TestPath("far"), [hangs] { hangs->wait(true); }, std::chrono::seconds(4));
+    QElapsedTimer timer;
+    timer.start();
+    ASSERT_TRUE(manager.StopBatch(0, Silent));
+    EXPECT_LT(timer.elapsed(), 3000);
+    EXPECT_EQ(Listed().size(), 1u);
+
+    *hangs = false;
+    hangs->notify_all();
+    QFile::remove(dataFile);
+    Run(75);
+    EXPECT_EQ(Listed().size(), 2u);
 }
 
 TEST_F(Session, BatchesOfOneNameThatEndWhileTheirDriveIsUnmountedAreFiledApart)

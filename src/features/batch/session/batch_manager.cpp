@@ -362,6 +362,8 @@ void BatchManager::OnMainTimer()
         if (GetPerformanceSeconds() - m_lastAutostartCheck >= AutostartCheckSeconds) {
             m_lastAutostartCheck = GetPerformanceSeconds();
             WriteAutostartFile();
+            if (m_filingAwaitsDrive)
+                FileEndedBatches();
         }
     }
     if (m_changed)

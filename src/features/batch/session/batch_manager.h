@@ -191,6 +191,7 @@ private:
     std::atomic<bool> m_startPending = false;
     bool m_configuredAwaited = false;
     bool m_filing = false;
+    bool m_filingAwaitsDrive = false;
     std::atomic<bool> m_keptForNextStart = false; ///< the program is ending, and its batches are not
     double m_lastRetry = 0;
     double m_lastAutostartCheck = 0;

@@ -314,10 +314,17 @@ void BatchManager::FileEndedBatches()
     if (m_filing || m_unfiled.empty())
         return;
     const QScopedValueRollback filing(m_filing, true);
-    m_lastRetry = GetPerformanceSeconds();
+    m_filingAwaitsDrive = false;
     // By index, since a batch that ends meanwhile joins the list.
     for (std::size_t index = 0; index < m_unfiled.size();) {
         BatchInfo batch = m_unfiled[index];
+        // The units do not wait until a silent drive is given up. Only the end of the session does, as the last chance.
+        if (!m_changingSession && IsDriveLate(batch.projectPath)) {
+            m_filingAwaitsDrive = true;
+            ++index;
+            continue;
+        }
+        m_lastRetry = GetPerformanceSeconds();
         const auto session = Snapshot();
         if (FileEndedBatch(*session, batch))
             m_unfiled.erase(m_unfiled.begin() + index);
