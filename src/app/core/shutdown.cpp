@@ -71,6 +71,7 @@ constexpr double WebGraceSeconds = 5;
 constexpr double ProjectGraceSeconds = 15;
 constexpr double ForcedGraceSeconds = 2;
 constexpr double ClientGraceSeconds = 10;
+constexpr double BatchOrderGraceSeconds = 5;
 constexpr double OutputSeconds = 5;
 constexpr char OutputsLeftOn[] = "These outputs could not be switched off, and may still be on: %s";
 constexpr double LongestOutputWaitSeconds = 8; ///< for devices that were away
@@ -135,16 +136,19 @@ QString SwitchOutputsOff()
     return leftOn.isEmpty() ? QString() : Format(OutputsLeftOn, leftOn.join(", "));
 }
 
-/// Who ordered them has heard that they are accepted, and once the session is kept nobody carries them out.
-void RunAcceptedBatchOrders()
+/// Who ordered them has heard that they are accepted, and once the session is kept nobody carries them out. False while
+/// one is under way.
+bool RunAcceptedBatchOrders()
 {
     const auto isDueOrder = [](const MainFrameCommandInfo& command) {
         return (command.code == MF_CMD_BATCH_START || command.code == MF_CMD_BATCH_STOP) &&
                command.dueTime <= GetLocalTimeSeconds();
     };
-    while (std::ranges::any_of(TheCommandQueue().Commands(), isDueOrder) &&
-           TheCommandQueue().RunNext(GetLocalTimeSeconds(), RunQueuedCommand)) {
+    while (std::ranges::any_of(TheCommandQueue().Commands(), isDueOrder)) {
+        if (!TheCommandQueue().RunNext(GetLocalTimeSeconds(), RunQueuedCommand))
+            return false;
     }
+    return true;
 }
 
 /// A service that is stopped in the middle of its batches takes them up again at its next start.
@@ -369,9 +373,13 @@ void Shutdown::OnStopRequest()
 {
     if (m_forced || DismissDialog() || m_busy || TheApp().GetStartPhase() != StartPhase::Started)
         return;
+    if (m_stopRequestTime == 0)
+        m_stopRequestTime = GetPerformanceSeconds();
+    const bool awaitsOrder = !RunAcceptedBatchOrders();
+    if (m_forced || (awaitsOrder && GetPerformanceSeconds() - m_stopRequestTime < BatchOrderGraceSeconds))
+        return;
     m_forced = true;
     WriteTraceText("Shutdown requested");
-    RunAcceptedBatchOrders();
     if (Connected<BatchSession>().HasBatches()) {
         Connected<BatchSession>().KeepForNextStart();
         m_resumeLater = true;

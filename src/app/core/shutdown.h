@@ -42,6 +42,7 @@ private:
     std::function<void()> m_onFinished;
     QTimer m_quitTimer;
     double m_requestTime = 0;
+    double m_stopRequestTime = 0;
     bool m_resumeLater = false; ///< the projects that are stopped stay in the autostart list
     bool m_interrupted = false; ///< a signal has ended the measurements of a desktop instance
     bool m_begun = false;

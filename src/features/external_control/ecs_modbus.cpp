@@ -144,9 +144,13 @@ private:
             return Refuse(Refusal::IllegalAddress);
         data += '\0';
         qFromBigEndian<std::uint16_t>(data.constData(), std::ssize(values), values.data());
-        if (!IsForProjects(first, values) && EcsUnits::AwaitSession())
+        const auto mustWait = [&] { return !IsForProjects(first, values) && EcsUnits::AwaitSession(); };
+        if (mustWait())
             return Refuse(Refusal::Busy);
         m_units.WriteRegisters(m_unit, first, values);
+        // A program that has begun to end meanwhile may not have seen it.
+        if (mustWait())
+            return Refuse(Refusal::Busy);
 
         HidePassword(first, values);
         QStringList list;
