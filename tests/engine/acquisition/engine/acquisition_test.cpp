@@ -773,6 +773,8 @@ TEST_F(Acquisition, ARelativeCurveIsReadBackAsItWasThoughTheFirstScansOfItsFiles
         for (RecordedDataReader reader(*project); reader.Next(); ++scans)
             EXPECT_NEAR(reader.Value(2).value, live[std::lround(reader.Time())], 0.01) << reader.Time() - begin;
         EXPECT_GE(scans, 8);
+        // The next measurement saves nothing in its first file.
+        engine.Run(SecondsPerHour - std::fmod(GetLocalTimeSeconds() + 300, SecondsPerHour));
     }
 }
 

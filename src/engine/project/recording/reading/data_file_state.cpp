@@ -322,12 +322,11 @@ TimeValue FindMeasurementStart(const CProject& project, TimeValue firstScan)
             lastBefore = std::max(lastBefore, file.lastTime);
     }
     listLock.unlock();
-    if (lastBefore == 0)
-        return start;
-    // An automatic file that goes on with a measurement counts from its own first scan, saved or not.
+    // An automatic file that goes on with a measurement counts from its own first scan, saved or not. The one before
+    // may have saved none, or be deleted.
     const TimeValue change = LastPlannedChange(project.settings.autoFile, firstScan);
-    if (change <= lastBefore)
-        return firstScan;
+    if (change <= std::max(lastBefore, start))
+        return lastBefore == 0 ? start : firstScan;
     const double interval = project.settings.interval.seconds;
     return firstScan - std::floor((firstScan - change + MeasurementStartTolerance(project)) / interval) * interval;
 }
