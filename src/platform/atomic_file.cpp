@@ -18,14 +18,33 @@ namespace {
 
 constexpr mode_t OwnerOnlyMode = S_IRUSR | S_IWUSR;
 
-/// A link stays a link: the file it points to is replaced.
-QByteArray FollowLinks(const QByteArray& name)
+struct Target {
+    QByteArray name;
+    bool exists = false;
+    struct stat status = {};
+};
+
+/// Asks a slow drive only once for a file that is there as written.
+Target FindTarget(const QString& path)
 {
-    char first = 0;
-    if (readlink(name.constData(), &first, 1) < 0)
-        return name;
-    const QString real = QFileInfo(QFile::decodeName(name)).canonicalFilePath();
-    return real.isEmpty() ? name : QFile::encodeName(real);
+    Target target;
+    const auto look = [&target](auto ask) { target.exists = ask(target.name.constData(), &target.status) == 0; };
+    if (path.isEmpty() || path.contains(QChar::Null))
+        return target;
+    target.name = QFile::encodeName(PathAsWritten(path));
+    look(lstat);
+    if (!target.exists && errno == ENOENT) {
+        if (const QByteArray written = std::exchange(target.name, NameInOtherCase(path)); target.name != written)
+            look(lstat);
+    }
+    // A link stays a link: the file it points to is replaced.
+    if (target.exists && S_ISLNK(target.status.st_mode)) {
+        const QString real = QFileInfo(QFile::decodeName(target.name)).canonicalFilePath();
+        if (!real.isEmpty())
+            target.name = QFile::encodeName(real);
+        look(stat);
+    }
+    return target;
 }
 
 QByteArray TemporaryNameBeside(const QByteArray& target)
@@ -76,14 +95,12 @@ struct NewFile {
 NewFile CreateBeside(const QString& path, FileAccess access)
 {
     NewFile created;
-    created.target = FollowLinks(NativeName(path));
-    const QByteArray& target = created.target;
+    const auto [target, exists, old] = FindTarget(path);
+    created.target = target;
     if (target.isEmpty()) {
         FailWith(ENOENT);
         return created;
     }
-    struct stat old;
-    const bool exists = stat(target.constData(), &old) == 0;
     if (exists && !MayReplace(path, old))
         return created;
 

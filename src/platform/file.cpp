@@ -117,16 +117,22 @@ bool WroteAll(std::int64_t count, std::int64_t size)
 
 OwnedDescriptor Open(const QString& path, OpenMode mode, Share share)
 {
-    const auto openAs = [flags = OpenFlags(mode) | O_CLOEXEC | O_NOCTTY](const QByteArray& name, int without = 0) {
+    const int flags = OpenFlags(mode) | O_CLOEXEC | O_NOCTTY;
+    const auto openAs = [flags](const QByteArray& name, int without = 0) {
         return OwnedDescriptor(TEMP_FAILURE_RETRY(open(name.constData(), flags & ~without, DEFFILEMODE)));
     };
-    // Mostly the file is there as written, and a slow drive need not be asked twice.
+    // Mostly the file is there as written, or nowhere, and a slow drive need not be asked twice.
     const bool mayExist = mode != OpenMode::CreateNew && !path.isEmpty() && !path.contains(QChar::Null);
-    OwnedDescriptor file = mayExist ? openAs(QFile::encodeName(PathAsWritten(path)), O_CREAT) : OwnedDescriptor();
-    const bool isMissing = !mayExist || (file.Get() < 0 && errno == ENOENT);
-    const QByteArray name = !mayExist ? NativeName(path) : isMissing ? NameInOtherCase(path) : QByteArray();
-    if (isMissing)
-        file.Reset(openAs(name).Take());
+    const QByteArray written = mayExist ? QFile::encodeName(PathAsWritten(path)) : QByteArray();
+    OwnedDescriptor file = mayExist ? openAs(written, O_CREAT) : OwnedDescriptor();
+    QByteArray name = written;
+    if (file.Get() < 0 && (!mayExist || errno == ENOENT)) {
+        name = mayExist ? NameInOtherCase(path) : NativeName(path);
+        if (name != written || (flags & O_CREAT) != 0)
+            file.Reset(openAs(name).Take());
+        else
+            errno = ENOENT;
+    }
     if (file.Get() < 0) {
         const int code = errno;
         if (code == ENOENT && access(ParentOf(name).constData(), F_OK) != 0)

@@ -13,6 +13,7 @@
 #include <cstdio>
 #include <cstdlib>
 #include <memory>
+#include <utility>
 
 #include <fcntl.h>
 #include <linux/magic.h>
@@ -78,8 +79,14 @@ FoundFile FindFile(const QString& path)
     struct stat status;
     if (stat(name.constData(), &status) == 0)
         return {name, ToFileStatus(name, status)};
-    if (errno == ENOENT)
-        name = NameInOtherCase(path);
+    if (errno == ENOENT) {
+        const QByteArray written = std::exchange(name, NameInOtherCase(path));
+        // On this computer, drive C: may only now have been made.
+        if (name == written && IsMakingDriveCall()) {
+            FailWith(ENOENT);
+            return {name, std::nullopt};
+        }
+    }
     return {name, StatusOf(name)};
 }
 

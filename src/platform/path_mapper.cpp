@@ -58,16 +58,35 @@ QStringList SplitNames(QString path)
     return names;
 }
 
-QString InOtherCase(QString folder, const QStringList& names)
-{
-    for (const QString& name : names)
-        folder += '/' + FindSpelling(folder, name).value_or(name);
-    return folder;
-}
-
 QString AsWritten(const QString& folder, const QStringList& names)
 {
     return names.isEmpty() && !folder.isEmpty() ? folder : folder + '/' + names.join('/');
+}
+
+/// Of several spellings the first in sorted order, so that the choice does not change from call to call.
+std::optional<QString> FindSpellingAmong(const QStringList& entries, const QString& name)
+{
+    std::optional<QString> found;
+    for (const QString& entry : entries) {
+        if (entry == name)
+            return name;
+        if (entry.compare(name, Qt::CaseInsensitive) == 0 && (!found || entry < *found))
+            found = entry;
+    }
+    return found;
+}
+
+QString InOtherCase(QString folder, const QStringList& names)
+{
+    if (names.isEmpty())
+        return folder;
+    // Mostly only the last name is spelled differently, and a slow drive need not be asked for the others.
+    const QString upper = names.size() > 1 ? AsWritten(folder, names.first(names.size() - 1)) : folder;
+    if (const auto entries = ReadFolderNames(QFile::encodeName(upper + '/')))
+        return upper + '/' + FindSpellingAmong(*entries, names.last()).value_or(names.last());
+    for (const QString& name : names)
+        folder += '/' + FindSpelling(folder, name).value_or(name);
+    return folder;
 }
 
 QString Resolve(const QString& folder, const QStringList& names)
@@ -130,17 +149,11 @@ QByteArray NameInOtherCase(const QString& path)
     return QFile::encodeName(InOtherCase(root, names));
 }
 
-/// Of several spellings the first in sorted order, so that the choice does not change from call to call.
 std::optional<QString> FindSpelling(const QString& folder, const QString& name)
 {
     if (Exists(folder + '/' + name))
         return name;
-    std::optional<QString> found;
-    for (const QString& entry : ReadFolderNames(QFile::encodeName(folder + '/')).value_or(QStringList())) {
-        if (entry.compare(name, Qt::CaseInsensitive) == 0 && (!found || entry < *found))
-            found = entry;
-    }
-    return found;
+    return FindSpellingAmong(ReadFolderNames(QFile::encodeName(folder + '/')).value_or(QStringList()), name);
 }
 
 QString PathAsWritten(const QString& path)

@@ -9,6 +9,7 @@
 #include "engine/project/file/file_names.h"
 #include "engine/project/file/follow_up_files.h"
 #include "engine/project/file/project_text.h"
+#include "engine/project/file/stored_projects.h"
 #include "engine/project/lifecycle/project_lifecycle.h"
 #include "engine/project/lifecycle/project_lookup.h"
 #include "engine/project/model/project.h"
@@ -95,7 +96,8 @@ bool IsRecordedWithOtherChannels(const CProject& project)
 {
     const SaveMode mode = project.settings.format.saveMode;
     const bool hasFixedBlocks = mode == SaveMode::FixedBlocks;
-    if (project.IsRemoteView() || !(hasFixedBlocks || IsFileChanged(project)) || !HasDataOnDisk(project))
+    if (project.IsRemoteView() || !(hasFixedBlocks || IsFileChanged(project)) ||
+        IsStoredAt(project.files.path, DigestOf(project)) || !HasDataOnDisk(project))
         return false;
     const std::shared_ptr<CProject> stored = ReadStoredSetup(project.files.path);
     return stored && (stored->settings.format.saveMode != mode ||

@@ -4,6 +4,7 @@
 #include "common/files/damaged_file.h"
 #include "common/files/file_content.h"
 #include "common/files/files.h"
+#include "common/files/path_substitutions.h"
 #include "common/files/paths.h"
 #include "common/format.h"
 #include "common/log/guarded.h"
@@ -28,6 +29,7 @@
 #include "engine/project/file/foreign_setup.h"
 #include "engine/project/file/project_text.h"
 #include "engine/project/file/sections/file_versions.h"
+#include "engine/project/file/stored_projects.h"
 #include "engine/project/file/texts.h"
 #include "engine/project/lifecycle/project_lifecycle.h"
 #include "engine/project/math/math_preparation.h"
@@ -53,6 +55,7 @@
 #include "engine/settings/startup/startup_settings.h"
 #include "engine/settings/texts.h"
 #include "engine/settings/users/user_access.h"
+#include "platform/file_system.h"
 
 #include <algorithm>
 #include <new>
@@ -92,13 +95,14 @@ public:
     }
 
     /// With a backup, a file that cannot be read is tried once more before anybody is told.
-    ProjectOpenResult Open(bool hasBackup)
+    ProjectOpenResult Open(const std::optional<platform::FileStatus>& backup = {})
     {
+        m_backup = backup;
         try {
             TakeRequest();
-            m_reportErrors = m_options.reportErrors && !hasBackup;
+            m_reportErrors = m_options.reportErrors && !m_backup;
             ProjectOpenResult result = ReadFile();
-            if (result == ProjectOpenResult::Failed && hasBackup) {
+            if (result == ProjectOpenResult::Failed && m_backup) {
                 m_reportErrors = m_options.reportErrors;
                 const std::optional<QString> damaged = RestoreProjectFile(m_path);
                 result = ReadFile();
@@ -191,16 +195,15 @@ private:
 
     ProjectOpenResult ReadFile()
     {
-        const std::int64_t size = GetFileSize64(m_path);
-        if (size == 0)
+        const auto status = platform::GetFileStatus(ApplyPathSubstitutions(m_path));
+        if (!status || status->size == 0)
             return ProjectOpenResult::Failed;
         const auto run = [&](const LongWork& work) {
-            if (size >= LargeProjectFile)
+            if (status->size >= LargeProjectFile)
                 DoLongWork(OpeningProject, IsAttended() ? Flags<BusyFlag>() : BusyFlag::NoCancel, work);
             else
                 work([](double) {});
         };
-        const std::int64_t fileTime = GetProjectFileTime(m_path);
         std::optional<QByteArray> bytes;
         std::optional<ProjectText> file;
         bool isChecksumRight = false;
@@ -222,7 +225,7 @@ private:
             return FailWith(Corrupt, IsAttended());
 
         ResetProject();
-        m_project.files.knownFileTime = fileTime;
+        m_project.files.knownFileTime = status->modifiedUtcMilliseconds;
         const bool hasOwners = file->ReadHead(m_project, m_options.flags.Has(ProjectOpenFlag::IgnoreOrigin));
         // As an ordinary project, the forged member of a batch file would have its scripts run.
         const bool isForged =
@@ -233,6 +236,10 @@ private:
             return FailWith(Unreadable, IsAttended());
         if (isDamaged && m_project.settings.format.blockCrc)
             return FailWith(Corrupt, true);
+        // With its backup there, a start need not write it again.
+        if (m_backup && m_backup->size == status->size &&
+            m_backup->modifiedUtcMilliseconds >= status->modifiedUtcMilliseconds)
+            NoteStoredProject(m_path, status->modifiedUtcMilliseconds, DigestOf(*bytes));
         return ProjectOpenResult::Opened;
     }
 
@@ -368,6 +375,7 @@ private:
     CProject& m_project;
     const QString m_path;
     const ProjectOpenOptions m_options;
+    std::optional<platform::FileStatus> m_backup;
     bool m_reportErrors = true;
 };
 
@@ -375,10 +383,11 @@ private:
 
 ProjectOpenResult OpenProject(CProject& project, const QString& path, const ProjectOpenOptions& options)
 {
-    return ProjectOpener(project, path, options).Open(false);
+    return ProjectOpener(project, path, options).Open();
 }
 
 ProjectOpenResult OpenProjectWithBackup(CProject& project, const QString& path, ProjectOpenOptions options)
 {
-    return ProjectOpener(project, path, options).Open(FileExists(ReplaceFileExtension(path, ".bak")));
+    return ProjectOpener(project, path, options)
+        .Open(platform::GetFileStatus(ApplyPathSubstitutions(ReplaceFileExtension(path, ".bak"))));
 }

@@ -21,8 +21,7 @@
 #include "engine/project/file/old_second_copy.h"
 #include "engine/project/file/project_text.h"
 #include "engine/project/file/recording_lock.h"
-#include "engine/project/file/sections/project_keys.h"
-#include "engine/project/file/sections/section_reader.h"
+#include "engine/project/file/stored_projects.h"
 #include "engine/project/file/texts.h"
 #include "engine/project/lifecycle/project_lookup.h"
 #include "engine/project/model/interfaces/measurement_control.h"
@@ -32,12 +31,8 @@
 #include "platform/file_error.h"
 #include "platform/stop_signal.h"
 
-#include <QCryptographicHash>
-
 #include <algorithm>
 #include <cerrno>
-#include <map>
-#include <mutex>
 
 namespace {
 
@@ -132,49 +127,6 @@ QUuid IdentityInFile(const CProject& project, SaveIdentity identity)
     }
 }
 
-/// Of a project file, but for the time of the save.
-QByteArray DigestOf(QByteArrayView text)
-{
-    const qsizetype time = std::max<qsizetype>(FindKeyLine(text, ProjectKey::SaveTime), 0);
-    const qsizetype afterTime = text.indexOf('\n', text.indexOf('\n', time) + 1);
-    QCryptographicHash hash(QCryptographicHash::Sha1);
-    hash.addData(text.first(time));
-    hash.addData(text.sliced(afterTime).chopped(sizeof(std::uint16_t)));
-    return hash.result();
-}
-
-QByteArray DigestOf(const CProject& project)
-{
-    return DigestOf(FormatProjectFile(project, project.settings.guid, {}));
-}
-
-/// The project files as this run has left them, each with the digest of the project then.
-class StoredProjects {
-public:
-    void Note(const QString& path, std::int64_t fileTime, const QByteArray& digest)
-    {
-        const std::scoped_lock lock(m_lock);
-        m_files[path] = {fileTime, digest};
-    }
-    bool Holds(const QString& path, const QByteArray& digest)
-    {
-        std::unique_lock lock(m_lock);
-        const auto [fileTime, stored] = m_files[path];
-        lock.unlock();
-        return fileTime != 0 && stored == digest && GetProjectFileTime(path) == fileTime;
-    }
-
-private:
-    std::mutex m_lock;
-    std::map<QString, std::pair<std::int64_t, QByteArray>> m_files;
-};
-
-StoredProjects& TheStoredProjects()
-{
-    static StoredProjects projects;
-    return projects;
-}
-
 SaveResult WriteProjectFile(CProject& project, const QString& path, const ProjectSaveOptions& options)
 {
     StepMarker() = StepFormatting;
@@ -210,7 +162,7 @@ SaveResult WriteProjectFile(CProject& project, const QString& path, const Projec
     settings.remoteFileName.clear();
     const bool isCopy = options.identity == SaveIdentity::SecondCopy;
     const std::int64_t fileTime = GetProjectFileTime(path);
-    TheStoredProjects().Note(path, fileTime, isCopy ? DigestOf(project) : DigestOf(bytes));
+    NoteStoredProject(path, fileTime, isCopy ? DigestOf(project) : DigestOf(bytes));
     if (options.targetPath.isEmpty()) {
         project.files.knownFileTime = fileTime;
         settings.fileVersion = ProjectFileVersion;
@@ -279,9 +231,8 @@ bool SaveConfiguration(CProject& project, bool quiet)
     // Each start and stop saves, though mostly nothing has changed, and a slow drive takes long for the three files.
     const bool maySkip = quiet && project.settings.origin != ProjectOrigin::BatchFile;
     const QByteArray digest = maySkip ? DigestOf(project) : QByteArray();
-    const bool isStored = maySkip && TheStoredProjects().Holds(project.files.path, digest);
-    if (isStored &&
-        (!project.settings.secondCopy.enabled || TheStoredProjects().Holds(GetAdditionalSaveName(project), digest)))
+    const bool isStored = maySkip && IsStoredAt(project.files.path, digest);
+    if (isStored && (!project.settings.secondCopy.enabled || IsStoredAt(GetAdditionalSaveName(project), digest)))
         return true;
     const SaveResult result = isStored ? SaveResult::Saved : SaveProjectFile(project, {.interactive = true});
     if (result == SaveResult::Failed && !quiet)

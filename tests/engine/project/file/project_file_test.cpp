@@ -7,6 +7,7 @@
 #include "engine/project/file/project_text.h"
 #include "engine/project/file/sections/sections.h"
 #include "engine/project/model/state/recorded_data.h"
+#include "engine/project/scan/scan_devices.h"
 #include "engine/project/tokens/variables.h"
 #include "engine/settings/program/settings.h"
 #include "engine/settings/startup/startup_settings.h"
@@ -472,6 +473,24 @@ TEST_F(ProjectFile, IsNotWrittenAgainWhenNobodyAskedAndNothingHasChanged)
     EXPECT_TRUE(isWritten(
         file, [] {}, false))
         << "the user's own save";
+}
+
+TEST_F(ProjectFile, IsNotWrittenAgainAfterItWasOpenedWithItsBackup)
+{
+    const auto original = MakeTestProject(1);
+    InitScanDevices(*original);
+    Saved(*original);
+    const auto isWritten = [](const QString& name, const QStringList& extensions) {
+        for (const QString& extension : extensions)
+            QFile::copy(TestPath("Plant.pro"), TestPath(name + extension));
+        const auto project = MakeProject();
+        EXPECT_EQ(OpenProjectWithBackup(*project, TestPath(name + ".pro")), ProjectOpenResult::Opened);
+        EXPECT_TRUE(SaveConfiguration(*project, true));
+        return QFile::exists(TestPath(name + ".bak1"));
+    };
+    EXPECT_FALSE(isWritten("Whole", {".pro", ".bak"}));
+    EXPECT_TRUE(isWritten("Alone", {".pro"}));
+    EXPECT_TRUE(isWritten("Newer", {".bak", ".pro"})) << "the backup may be of another state";
 }
 
 TEST_F(ProjectFile, BackupsFollowAndAFailedSaveLeavesTheOldFile)

@@ -242,9 +242,10 @@ DataFileTimes AwaitDataFileTimes(const CProject& project, const QString& dataFil
 DataFileTimes GetDataFileTimes(const CProject& project, const QString& dataFile)
 {
     DataFileTimes times;
-    if (GetFileSize64(dataFile) == 0)
-        return times;
     const BlockFormat format = GetBlockFormat(project, dataFile);
+    // Without an index, opening the file tells it.
+    if (format.changedValues && GetFileSize64(dataFile) == 0)
+        return times;
     if (HasIndexFile(format))
         EnsureIndex(project, format, dataFile);
     Records records(format, dataFile);

@@ -1,0 +1,18 @@
+#pragma once
+
+#include <QByteArray>
+
+#include <cstdint>
+
+class CProject;
+class QString;
+
+// What the project files hold, as this run has read or left them: what is there already need not be read or written
+// once more. The file's time shows when another program has changed it. Any thread.
+
+/// Of all that the file would hold, but for the time of the save.
+QByteArray DigestOf(const CProject& project);
+QByteArray DigestOf(QByteArrayView projectFile);
+
+void NoteStoredProject(const QString& path, std::int64_t fileTime, const QByteArray& digest);
+bool IsStoredAt(const QString& path, const QByteArray& digest);
