@@ -443,8 +443,8 @@ void RemoveProjects(std::span<const std::shared_ptr<CProject>> projects, bool ke
 {
     RunningProjectList left(projects.rbegin(), projects.rend());
     while (!left.empty()) {
-        const auto others =
-            std::ranges::stable_partition(left, [](const auto& each) { return EndsWithoutWait(*each); });
+        const auto others = std::ranges::stable_partition(
+            left, [&](const auto& each) { return left.size() == 1 || EndsWithoutWait(*each); });
         const auto groupEnd = std::max(others.begin(), left.begin() + 1);
         std::vector<std::pair<std::shared_ptr<CProject>, bool>> group;
         for (const std::shared_ptr<CProject>& project : std::ranges::subrange(left.begin(), groupEnd)) {
