@@ -1,10 +1,13 @@
 #include "engine/project/file/recording_lock.h"
 
 #include "common/files/files.h"
+#include "common/files/path_substitutions.h"
 #include "common/files/paths.h"
 #include "engine/project/file/file_names.h"
 #include "engine/project/model/project.h"
+#include "platform/drive_calls.h"
 #include "platform/file_error.h"
+#include "platform/stop_signal.h"
 
 #include <algorithm>
 #include <map>
@@ -22,7 +25,9 @@ public:
     HeldLock(QString path, File file) : m_path(std::move(path)), m_file(std::move(file)) {}
     ~HeldLock()
     {
-        if (m_file)
+        // A slow drive takes long for that, and holds up the end of the program. The next start takes the file again.
+        const bool isLeft = platform::IsStopRequested() && platform::FindDrive(ApplyPathSubstitutions(m_path));
+        if (m_file && !isLeft)
             RemoveFile(m_path);
     }
 
