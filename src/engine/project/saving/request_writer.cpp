@@ -144,7 +144,9 @@ WriteResult RequestWriter::Write(QueuedSave& request, const QString& target)
     if (result == WriteResult::Written && HoldsImages(target))
         m_imageEnds[target] = start + data.size();
     if (!request.copyOf.isNull() && !HoldsImages(request.path))
-        m_copies[request.path] = {request.copyOf, GetFileSize64(request.path)};
+        m_copies[request.path] = {request.copyOf, result == WriteResult::Written && target == request.path
+                                                      ? start + data.size()
+                                                      : GetFileSize64(request.path)};
     if (request.tornWrite && IsImageOrCopy(request))
         m_tornWrites.insert_or_assign(target, *request.tornWrite);
     else if (request.tornWrite && !HasSingleWriter(request.kind))
@@ -153,6 +155,7 @@ WriteResult RequestWriter::Write(QueuedSave& request, const QString& target)
         request.tornWrite.reset();
     if (result == WriteResult::Written && !request.flags.Has(SaveFlag::Rewrite))
         m_syncer.NoteWritten(target, start == 0);
+    m_hasBegunFile = result == WriteResult::Written && start == 0;
     const bool isIndexed = result == WriteResult::Written && request.flags.Has(SaveFlag::Indexed);
     m_hasBegunAnew = isIndexed && start == 0 && m_lengths.Of(target) != 0;
     if (isIndexed || (result == WriteResult::Written && request.IsProjectData()))

@@ -37,6 +37,8 @@ public:
 
     /// `target` is the request's path or its stand-in in the alternative saving directory.
     WriteResult Write(QueuedSave& request, const QString& target);
+    /// Whether the last write has begun its file.
+    bool HasBegunFile() const { return m_hasBegunFile; }
     /// Whether the last write has begun an indexed data file for the second time.
     bool HasBegunAnew() const { return m_hasBegunAnew; }
 
@@ -82,6 +84,7 @@ private:
     WrittenLengths& m_lengths;
     FileSyncer& m_syncer;
     std::map<QString, StaleIndex> m_staleIndexes;
+    bool m_hasBegunFile = false;
     bool m_hasBegunAnew = false;
     std::map<QString, CopyState> m_copies;
     std::map<QString, std::int64_t> m_imageEnds;  ///< as the last write has left them

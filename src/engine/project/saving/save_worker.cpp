@@ -397,7 +397,8 @@ void SaveWorker::CompleteLateCopies()
 
 void SaveWorker::NoteSuccess(const QueuedSave& request, CProject* project)
 {
-    if (m_alternative.TargetOf(request) == request.path) // else its own drive is still silent
+    const bool isInPlace = m_alternative.TargetOf(request) == request.path; // else its own drive is still silent
+    if (isInPlace)
         ClearWriteError(request.path);
     if (project) {
         WatchFreeSpace(*project, request);
@@ -412,7 +413,7 @@ void SaveWorker::NoteSuccess(const QueuedSave& request, CProject* project)
         m_auditErrorReported &= m_alternative.IsAuditFallback();
     } else {
         m_alternative.NoteWritten(request);
-        if (request.kind == SaveKind::SecondCopy && GetFileSize64(request.path) == request.data.size())
+        if (request.kind == SaveKind::SecondCopy && isInPlace && m_writer.HasBegunFile())
             CompleteBegunCopy(request.path, request.copyOf);
         BringFilesHome();
     }
