@@ -196,6 +196,9 @@ void SaveLane::TakeIn()
 bool SaveLane::RunPass(bool yields)
 {
     const std::atomic<int> nobody = 0;
+    // What has gathered since the last pass goes with what that has left, since a slow drive takes long for each write.
+    if (m_worker.RequestCount() > 0)
+        TakeIn();
     m_passStart = GetPerformanceSeconds();
     m_worker.RunPass(yields ? m_waiting : nobody);
     m_passStart = NoPass;

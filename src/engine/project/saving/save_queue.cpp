@@ -21,8 +21,9 @@ bool Merge(SaveQueue& queue, QueuedSave& request)
     // Only into the file's latest request, or the data would overtake those between.
     const auto last =
         std::find_if(queue.rbegin(), queue.rend(), [&](auto& queued) { return queued.path == request.path; });
-    if (last == queue.rend() || last->flags != request.flags || last->project != request.project || last->giveUp ||
-        last->data.size() >= MergeLimit)
+    // The lines that end the alarms of a stop have no project.
+    if (last == queue.rend() || last->flags != request.flags || (request.project && last->project != request.project) ||
+        last->giveUp || last->data.size() >= MergeLimit)
         return false;
     RebaseIndexEntries(request.indexData, request.indexLayout, last->data.size());
     last->data += request.data;

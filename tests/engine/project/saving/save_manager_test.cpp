@@ -49,6 +49,22 @@ TEST_F(Saving, AppendsRewritesAndDeletes)
     EXPECT_FALSE(QFile::exists(TestPath("home/old")));
 }
 
+TEST_F(Saving, WhatGathersForAFileTakesOneWrite)
+{
+    saver.SaveData({.kind = SaveKind::ProjectAlarms,
+                    .path = TestPath("home/Oven.alm"),
+                    .data = "begun\n",
+                    .flags = Mergeable,
+                    .project = project.get()});
+    Save("home/Oven.alm", "ended by the stop\n", Mergeable, SaveKind::ProjectAlarms);
+    saver.RunPass();
+    EXPECT_EQ(saver.PendingCount(), 1u);
+    Save("home/Oven.alm", "came during the pause\n", Mergeable, SaveKind::ProjectAlarms);
+    saver.RunPass();
+    EXPECT_EQ(saver.PendingCount(), 0u);
+    EXPECT_EQ(Content("home/Oven.alm"), "begun\nended by the stop\ncame during the pause\n");
+}
+
 TEST_F(Saving, TheEndDoesNotWaitForADriveWithAFileToReplace)
 {
     saver.Start();
