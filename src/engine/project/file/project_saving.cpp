@@ -162,7 +162,7 @@ SaveResult WriteProjectFile(CProject& project, const QString& path, const Projec
     settings.remoteFileName.clear();
     const bool isCopy = options.identity == SaveIdentity::SecondCopy;
     const std::int64_t fileTime = GetProjectFileTime(path);
-    NoteStoredProject(path, fileTime, isCopy ? DigestOf(project) : DigestOf(bytes));
+    NoteStoredProject(path, fileTime, isCopy ? DigestOfCopy(project) : DigestOf(bytes));
     if (options.targetPath.isEmpty()) {
         project.files.knownFileTime = fileTime;
         settings.fileVersion = ProjectFileVersion;
@@ -230,9 +230,9 @@ bool SaveConfiguration(CProject& project, bool quiet)
     const float formerVersion = project.settings.fileVersion;
     // Each start and stop saves, though mostly nothing has changed, and a slow drive takes long for the three files.
     const bool maySkip = quiet && project.settings.origin != ProjectOrigin::BatchFile;
-    const QByteArray digest = maySkip ? DigestOf(project) : QByteArray();
-    const bool isStored = maySkip && IsStoredAt(project.files.path, digest);
-    if (isStored && (!project.settings.secondCopy.enabled || IsStoredAt(GetAdditionalSaveName(project), digest)))
+    const bool isStored = maySkip && IsStoredAt(project.files.path, DigestOf(project));
+    if (isStored &&
+        (!project.settings.secondCopy.enabled || IsStoredAt(GetAdditionalSaveName(project), DigestOfCopy(project))))
         return true;
     const SaveResult result = isStored ? SaveResult::Saved : SaveProjectFile(project, {.interactive = true});
     if (result == SaveResult::Failed && !quiet)

@@ -5,6 +5,7 @@
 #include "engine/project/file/sections/project_keys.h"
 #include "engine/project/file/sections/section_reader.h"
 #include "engine/project/model/project.h"
+#include "engine/project/recording/reading/data_file_state.h"
 
 #include <QCryptographicHash>
 
@@ -46,6 +47,15 @@ QByteArray DigestOf(QByteArrayView projectFile)
     hash.addData(text.first(time));
     hash.addData(text.sliced(afterTime));
     return hash.result();
+}
+
+QByteArray DigestOfCopy(const CProject& project)
+{
+    QByteArray text = FormatProjectFile(project, project.settings.guid, {});
+    if (const qsizetype starts = FindKeyLine(text, ProjectKey::MeasurementStarts);
+        starts >= 0 && !UsesMeasurementStarts(project))
+        text.remove(starts, FindKeyLine(QByteArrayView(text).sliced(starts), ProjectKey::Channels));
+    return DigestOf(text);
 }
 
 void NoteStoredProject(const QString& path, std::int64_t fileTime, const QByteArray& digest)

@@ -13,6 +13,9 @@ class QString;
 /// Of all that the file would hold, but for the time of the save.
 QByteArray DigestOf(const CProject& project);
 QByteArray DigestOf(QByteArrayView projectFile);
+/// For its second copy. Without the starts of its measurements as long as nothing depends on them, or each stop would
+/// write the copy again for the latest.
+QByteArray DigestOfCopy(const CProject& project);
 
 void NoteStoredProject(const QString& path, std::int64_t fileTime, const QByteArray& digest);
 bool IsStoredAt(const QString& path, const QByteArray& digest);

@@ -473,6 +473,18 @@ TEST_F(ProjectFile, IsNotWrittenAgainWhenNobodyAskedAndNothingHasChanged)
     EXPECT_TRUE(isWritten(
         file, [] {}, false))
         << "the user's own save";
+
+    const auto copyChanges = [&] {
+        const QByteArray before = ReadTestFile(copy);
+        project->settings.measurementStarts.times.push_back(46000.5);
+        EXPECT_EQ(SaveProjectFile(*project), SaveResult::Saved) << "as after the first scan";
+        EXPECT_TRUE(SaveConfiguration(*project, true));
+        return ReadTestFile(copy) != before;
+    };
+    EXPECT_FALSE(copyChanges()) << "nothing depends on them";
+    project->settings.reduction.type = ReductionType::Controlled;
+    EXPECT_TRUE(copyChanges());
+    EXPECT_TRUE(copyChanges()) << "only the starts tell the sections of such data";
 }
 
 TEST_F(ProjectFile, IsNotWrittenAgainAfterItWasOpenedWithItsBackup)
