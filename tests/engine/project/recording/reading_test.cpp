@@ -475,3 +475,21 @@ TEST_F(RecordingFixture, TheSearchForSectionsGoesOnWhereItStoppedUnlessTheFileWa
     Record(30, 20, 1);
     EXPECT_THAT(starts(), testing::ElementsAre(0, 20, 30));
 }
+
+TEST_F(RecordingFixture, TheSearchForSectionsReadsLittleOfALongRecording)
+{
+    const auto bytesRead = [] { return ReadTestFile("/proc/self/io").split(' ').value(1).split('\n')[0].toLongLong(); };
+    Prepare();
+    Record(0, 100'000, 1);
+    // This one left no gap, and only the project tells of it.
+    Record(100'000, 100'000, 1);
+    project->settings.measurementStarts.times = {Start, Start + 100'000};
+    Record(200'010, 100'000, 1);
+
+    const qint64 before = bytesRead();
+    std::vector<TimeValue> starts;
+    for (const IndexInfo& segment : BuildSegmentIndex(*project, dataFile))
+        starts.push_back(segment.time - Start);
+    EXPECT_LT(bytesRead() - before, QFileInfo(dataFile).size() / 2);
+    EXPECT_THAT(starts, testing::ElementsAre(0, 100'000, 200'010));
+}

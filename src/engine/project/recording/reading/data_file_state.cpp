@@ -24,7 +24,9 @@
 
 namespace {
 
-constexpr int BlocksPerProgressStep = 1000;
+// In a search for section starts: where less could be passed over, a disk reads on sooner than it seeks.
+constexpr std::int64_t LeastBytesRead = 256 * 1024;
+constexpr std::int64_t LeastBytesPassed = 16 * LeastBytesRead;
 
 /// Among those that are there already.
 void AddKeptStarts(std::vector<IndexInfo>& segments, const CProject& project, BlockReader& blocks, TimeRange range)
@@ -66,19 +68,61 @@ std::int64_t ResumeSearch(std::vector<IndexInfo>& segments, const CProject& proj
     return searched.blockCount;
 }
 
+/// How many blocks after this one surely belong to its section, told by a few of them. Before a new measurement there
+/// is a gap, and then fewer scans than there was time for; of one that follows at once, the project has noted the
+/// start.
+std::int64_t CountFollowing(BlockReader& blocks, std::int64_t number, const std::vector<TimeValue>& starts)
+{
+    constexpr double Tolerance = 1e-5;
+    constexpr double MicrosecondsPerSecond = 1e6;
+    const auto timeOf = [&blocks](std::int64_t other) {
+        const BlockBytes block = blocks.ValidBlock(other);
+        return block.empty() ? std::nan("") : DecodeBlockTime(blocks.Format().indexType, block).time;
+    };
+    const TimeValue first = timeOf(number);
+    const auto start = std::ranges::upper_bound(starts, first + Tolerance);
+    if (start == starts.begin())
+        return 0; // Nobody has noted the starts of imported data.
+    // The project's may have changed since. Scans lie whole microseconds apart.
+    const double interval = std::round((timeOf(number + 1) - first) * MicrosecondsPerSecond) / MicrosecondsPerSecond;
+    const auto goesOnFor = [&](std::int64_t count) {
+        const TimeValue time = timeOf(number + count);
+        return std::abs(time - first - static_cast<double>(count) * interval) < Tolerance &&
+               (start == starts.end() || *start > time + Tolerance);
+    };
+    const std::int64_t leastStep = LeastBytesRead / blocks.Format().blockLength + 1;
+    std::int64_t count = 0;
+    std::int64_t step = leastStep;
+    for (; goesOnFor(count + step); step *= 2)
+        count += step;
+    for (; step >= leastStep; step /= 2)
+        count += goesOnFor(count + step) ? step : 0;
+    return count;
+}
+
 void AddFlaggedBlocks(std::vector<IndexInfo>& segments, const CProject& project, BlockReader& blocks, bool showProgress)
 {
     const std::int64_t first = ResumeSearch(segments, project, blocks);
+    std::unique_lock startsLock(DataFileLock());
+    const std::vector<TimeValue> starts = project.settings.measurementStarts.times;
+    startsLock.unlock();
     // Without a lock, which the caller may hold.
     const auto search = [&](const WorkReport& report) {
-        for (std::int64_t number = first; number < blocks.Count(); ++number) {
-            const BlockBytes block = blocks.Block(number);
-            const BlockTime stamp = DecodeBlockTime(blocks.Format().indexType, block);
-            if (stamp.flags.Has(BlockFlag::SectionStart) && stamp.time != segments.front().time &&
-                CheckBlockCrc(blocks.Format(), block))
-                segments.push_back({stamp.time, blocks.Position(number)});
-            if (number % BlocksPerProgressStep == 0)
-                report(static_cast<double>(number) / static_cast<double>(blocks.Count()));
+        const int length = blocks.Format().blockLength;
+        std::int64_t bytesRead = LeastBytesRead;
+        for (std::int64_t number = first; number < blocks.Count();) {
+            const std::int64_t end = std::min(number + bytesRead / length + 1, blocks.Count());
+            for (; number < end; ++number) {
+                const BlockBytes block = blocks.Block(number);
+                const BlockTime stamp = DecodeBlockTime(blocks.Format().indexType, block);
+                if (stamp.flags.Has(BlockFlag::SectionStart) && stamp.time != segments.front().time &&
+                    CheckBlockCrc(blocks.Format(), block))
+                    segments.push_back({stamp.time, blocks.Position(number)});
+            }
+            report(static_cast<double>(number) / static_cast<double>(blocks.Count()));
+            const std::int64_t passed = CountFollowing(blocks, number - 1, starts);
+            bytesRead = passed * length > LeastBytesPassed ? LeastBytesRead : 2 * bytesRead;
+            number += passed;
         }
     };
     const std::int64_t bytes = blocks.Position(blocks.Count()) - blocks.Position(first);
