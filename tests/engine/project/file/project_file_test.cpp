@@ -492,17 +492,20 @@ TEST_F(ProjectFile, IsNotWrittenAgainAfterItWasOpenedWithItsBackup)
     const auto original = MakeTestProject(1);
     InitScanDevices(*original);
     Saved(*original);
-    const auto isWritten = [](const QString& name, const QStringList& extensions) {
-        for (const QString& extension : extensions)
-            QFile::copy(TestPath("Plant.pro"), TestPath(name + extension));
+    const auto isWritten = [](const QString& name, std::int64_t backupTime) {
+        QFile::copy(TestPath("Plant.pro"), TestPath(name + ".pro"));
+        platform::SetFileModifiedTime(TestPath(name + ".pro"), 2000);
+        if (backupTime != 0)
+            QFile::copy(TestPath("Plant.pro"), TestPath(name + ".bak"));
+        platform::SetFileModifiedTime(TestPath(name + ".bak"), backupTime);
         const auto project = MakeProject();
         EXPECT_EQ(OpenProjectWithBackup(*project, TestPath(name + ".pro")), ProjectOpenResult::Opened);
         EXPECT_TRUE(SaveConfiguration(*project, true));
         return QFile::exists(TestPath(name + ".bak1"));
     };
-    EXPECT_FALSE(isWritten("Whole", {".pro", ".bak"}));
-    EXPECT_TRUE(isWritten("Alone", {".pro"}));
-    EXPECT_TRUE(isWritten("Newer", {".bak", ".pro"})) << "the backup may be of another state";
+    EXPECT_FALSE(isWritten("Whole", 2000));
+    EXPECT_TRUE(isWritten("Alone", 0));
+    EXPECT_TRUE(isWritten("Newer", 1000)) << "the backup may be of another state";
 }
 
 TEST_F(ProjectFile, BackupsFollowAndAFailedSaveLeavesTheOldFile)
