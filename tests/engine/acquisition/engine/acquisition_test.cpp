@@ -757,16 +757,30 @@ TEST_F(Acquisition, ARelativeCurveIsReadBackAsItWasThoughTheFirstScansOfItsFiles
     AddTestMathChannel(*project, "U1");
     SetScanInterval(*project, 10);
     std::map<long, double> live;
-    for (const AutoFileMode mode : {AutoFileMode::Standard, AutoFileMode::Extended}) {
-        project->settings.autoFile = {.mode = mode,
-                                      .triggers = AutoFileTrigger::Fixpoint,
-                                      .standardPeriod = AutoFilePeriod::Hourly,
-                                      .restart = AutoFileRestart::CreateNewFile};
+    const auto noteValue = [&] { live[std::lround(project->run.scanTime)] = project->channels[2].run.current.value; };
+    for (const AutoFileSettings& files : {AutoFileSettings{.mode = AutoFileMode::Standard},
+                                          {.mode = AutoFileMode::Extended, .triggers = AutoFileTrigger::Fixpoint},
+                                          {.mode = AutoFileMode::Extended,
+                                          .triggers = AutoFileTrigger::Interval,
+                                          .filesToKeep = 2,
+                                          .intervalHours = 1,
+                                          .intervalMinutes = 0}}) {
+        project->settings.autoFile = files;
+        project->settings.autoFile.standardPeriod = AutoFilePeriod::Hourly;
+        project->settings.autoFile.restart = AutoFileRestart::CreateNewFile;
         project->settings.reduction = {.type = ReductionType::Controlled, .intervalSaving = true, .interval = 900};
         Start();
-        for (int scan = 0; scan < 800; ++scan) {
+        for (int scan = 0; scan < 1100; ++scan) {
+            // A file that should begin in a pause begins after it.
+            if (scan == 800) {
+                ASSERT_TRUE(PauseProject(*project));
+                engine.Run(4500);
+                ASSERT_TRUE(ContinueProject(*project));
+                engine.Pass();
+                noteValue();
+            }
             engine.Run(10);
-            live[std::lround(project->run.scanTime)] = project->channels[2].run.current.value;
+            noteValue();
         }
         engine.Stop(*project);
         int scans = 0;

@@ -21,6 +21,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <limits>
 
 namespace {
 
@@ -359,20 +360,35 @@ TimeValue FindMeasurementStart(const CProject& project, TimeValue firstScan)
     if (!project.settings.autoFile.IsOn())
         return start;
 
+    const DataReduction& reduction = project.settings.reduction;
+    const double interval = project.settings.interval.seconds;
+    const double tolerance = MeasurementStartTolerance(project);
     TimeValue lastBefore = 0;
+    // Of this file, where they tell how soon after its beginning it got its first scan.
+    double length = std::numeric_limits<double>::max();
+    double spacing = length;
     std::unique_lock listLock(AutoFileListLock());
     for (const AFInfo& file : project.autoFiles.list) {
         if (file.firstTime < firstScan && file.lastTime >= start)
             lastBefore = std::max(lastBefore, file.lastTime);
+        if (reduction.intervalSaving && file.scanCount > 1 && std::abs(file.firstTime - firstScan) < tolerance) {
+            length = file.lastTime - file.firstTime;
+            spacing = length / static_cast<double>(file.scanCount - 1);
+        }
     }
     listLock.unlock();
+    const auto isWithin = [&](double wait, TimeValue begin) {
+        return firstScan - begin <= std::max(reduction.timeBase + interval, wait + tolerance);
+    };
     // An automatic file that goes on with a measurement counts from its own first scan, saved or not. The one before
-    // may have saved none, or be deleted.
+    // may have saved none, or be deleted. After a pause, it begins later than planned.
     const TimeValue change = LastPlannedChange(project.settings.autoFile, firstScan);
-    if (change <= std::max(lastBefore, start))
-        return lastBefore == 0 ? start : firstScan;
-    const double interval = project.settings.interval.seconds;
-    return firstScan - std::floor((firstScan - change + MeasurementStartTolerance(project)) / interval) * interval;
+    if (change > std::max(lastBefore, start))
+        return isWithin(spacing, change)
+                   ? firstScan - std::floor((firstScan - change + tolerance) / interval) * interval
+                   : firstScan;
+    // A start that lies further back than the file is long is that of a deleted one.
+    return lastBefore == 0 && isWithin(length, start) ? start : firstScan;
 }
 
 IndexInfo FindSegmentStart(std::span<const IndexInfo> segments, TimeValue time)
