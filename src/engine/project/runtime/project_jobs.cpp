@@ -49,6 +49,7 @@
 #include <array>
 #include <cmath>
 #include <map>
+#include <optional>
 #include <set>
 #include <utility>
 
@@ -109,11 +110,6 @@ void RefreshStatusWindow(CProject& project, bool forced, TimeValue now)
 
 void ServeStartAndStop(CProject& project)
 {
-    // Either needs its drive, and nobody else waits until a silent one is given up. One look, or a stop could overtake
-    // its start.
-    if ((!project.run.requests.Has(ScanRequest::ExternalStart) && !project.run.state.Has(RunState::StopRequested)) ||
-        IsDriveLate(project.files.path))
-        return;
     auto& batches = Connected<BatchSession>();
     if (project.run.requests.Take(ScanRequest::ExternalStart)) {
         project.run.state.Set(RunState::ExternalStartPassed);
@@ -375,14 +371,20 @@ void ProcessFileFlags(CProject& project)
     auto& serviceJobs = project.run.serviceJobs;
     auto& views = Connected<ProjectViews>();
     const TimeValue now = GetLocalTimeSeconds();
+    // Nobody else waits until a silent drive is given up. One look serves all jobs, or a stop could overtake its start.
+    std::optional<bool> isLate;
+    const auto mayUseDrive = [&] {
+        if (!isLate)
+            isLate = IsDriveLate(project.files.path);
+        return !*isLate;
+    };
 
-    if (jobs.Take(ProjectJob::SaveProjectFile)) {
+    if (jobs.Has(ProjectJob::SaveProjectFile) && mayUseDrive() && jobs.Take(ProjectJob::SaveProjectFile)) {
         SaveProjectFile(project);
         if (project.saving.inAlternativeFolder && project.IsMeasuring())
             Connected<MeasurementControl>().UpdateRunningProjects(); // it can be resumed from there now
     }
-    // The windows do not wait for a drive that hangs.
-    if (serviceJobs.Has(ServiceJob::UpdateDataFileInfo) && IsAnswering(project.files.path) &&
+    if (serviceJobs.Has(ServiceJob::UpdateDataFileInfo) && mayUseDrive() && !IsDriveSilent(project.files.path) &&
         serviceJobs.Take(ServiceJob::UpdateDataFileInfo))
         UpdateDataFileInfo(project, true);
     const Flags<ProjectJob> viewJobs = UpdateViews(project);
@@ -397,7 +399,9 @@ void ProcessFileFlags(CProject& project)
         ReadChannelEvents(project);
     AddWaitingEvents(project);
 
-    ServeStartAndStop(project);
+    if ((project.run.requests.Has(ScanRequest::ExternalStart) || project.run.state.Has(RunState::StopRequested)) &&
+        mayUseDrive())
+        ServeStartAndStop(project);
     if (jobs.Take(ProjectJob::MeasurementEnded))
         FinishMeasurement(project);
     if (jobs.Take(ProjectJob::SendLimitsToDevices))
@@ -409,7 +413,8 @@ void ProcessFileFlags(CProject& project)
     if (project.HasRecordedData())
         Connected<ResourceAnalyses>().RunResourceAnalysisTimer(project);
     ResumeSurveillance(project);
-    if (serviceJobs.Take(ServiceJob::SaveAutoFileList))
+    if (serviceJobs.Has(ServiceJob::SaveAutoFileList) && mayUseDrive() &&
+        serviceJobs.Take(ServiceJob::SaveAutoFileList))
         DoLongWork("Saving data...", BusyFlag::NoCancel, [&](const WorkReport&) { SaveAFInfo(project); });
     Connected<RemoteServer>().SendAlarmSettingChanges(project);
     if (project.document.useCount == 0)

@@ -62,21 +62,24 @@ TEST(ProjectJobs, TheWindowsDoNotWaitForADriveThatHangs)
         TestPath("far"), [hangs] { hangs->wait(true); }, std::chrono::seconds(4));
     const auto project = CreateProject(OpenKind::Hidden);
     project->files.path = TestPath("far/Plant.pro");
-    project->run.serviceJobs.Set(ServiceJob::UpdateDataFileInfo);
+    constexpr Flags<ServiceJob> ServiceJobs{ServiceJob::UpdateDataFileInfo, ServiceJob::SaveAutoFileList};
+    project->run.jobs.Set(ProjectJob::SaveProjectFile);
+    project->run.serviceJobs.Set(ServiceJobs);
     project->run.requests.Set(ScanRequest::ExternalStart);
     project->run.state.Set(RunState::StopRequested);
     const QDeadlineTimer end(std::chrono::seconds(3));
     ProcessFileFlags(*project);
     EXPECT_FALSE(end.hasExpired());
     EXPECT_TRUE(project->run.requests.Has(ScanRequest::ExternalStart) &&
-                project->run.state.Has(RunState::StopRequested))
-        << "either writes there";
+                project->run.state.Has(RunState::StopRequested) && project->run.jobs.Has(ProjectJob::SaveProjectFile) &&
+                project->run.serviceJobs.Has(ServiceJobs))
+        << "each needs it";
 
     *hangs = false;
     hangs->notify_all();
     EXPECT_TRUE(Eventually([&] {
         ProcessFileFlags(*project);
-        return !project->run.serviceJobs.Has(ServiceJob::UpdateDataFileInfo) &&
+        return !project->run.serviceJobs.HasAny(ServiceJobs) && !project->run.jobs.Has(ProjectJob::SaveProjectFile) &&
                !project->run.requests.Has(ScanRequest::ExternalStart) &&
                !project->run.state.Has(RunState::StopRequested);
     })) << "once it answers";
