@@ -481,17 +481,22 @@ bool Drive::IsLate()
 {
     constexpr std::chrono::milliseconds Moment = 300ms;
     std::unique_lock lock(m_lock);
-    // The system may answer other calls by itself for a while.
-    const auto hasAnswered = [this, Moment] {
-        return m_leftBehind > 0 || (m_question && m_question->isDone && Clock::now() - m_question->end <= Moment);
-    };
     // Who comes back after a while finds the answer of meanwhile, also for the next file on that drive.
     if (std::exchange(m_isLate, false) && m_question && m_question->isDone)
         m_question->end = Clock::now();
-    if (hasAnswered())
+    // The system may answer other calls by itself for a while. The shorter the drive takes, the sooner it is asked
+    // again: it may have fallen silent since.
+    constexpr int AnswersToRest = 10;
+    const auto isFresh = [&](const Call& question) {
+        const Clock::duration rest = (question.end - question.start) * AnswersToRest;
+        return question.isDone && Clock::now() - question.end <= std::min<Clock::duration>(rest, Moment);
+    };
+    if (m_leftBehind > 0 || (m_question && isFresh(*m_question)))
         return false;
     Ask();
-    m_isLate = m_question && !m_answered.wait_for(lock, Moment, hasAnswered) && !IsGivenUp(m_question);
+    const std::shared_ptr<Call> question = m_question;
+    const auto hasAnswered = [&] { return m_leftBehind > 0 || question->isDone; };
+    m_isLate = question && !m_answered.wait_for(lock, Moment, hasAnswered) && !IsGivenUp(question);
     return m_isLate;
 }
 

@@ -212,6 +212,18 @@ TEST(LateDrive, OneThatNeedsAMomentForEachAnswerIsNotLateForGood)
     EXPECT_FALSE(isAnyLate());
 }
 
+TEST(LateDrive, OneThatHasJustFallenSilentIsLate)
+{
+    const auto isSilent = std::make_shared<std::atomic<bool>>(false);
+    StandInForDrive(TestPath("far"), [isSilent] { isSilent->wait(true); });
+    EXPECT_FALSE(IsDriveLate(TestPath("far/a")));
+    *isSilent = true;
+    std::this_thread::sleep_for(std::chrono::milliseconds(250));
+    EXPECT_TRUE(IsDriveLate(TestPath("far/a")));
+    *isSilent = false;
+    isSilent->notify_all();
+}
+
 TEST(ListFolder, ListsASilentDriveThatIsMountedInTheFolderWithoutAskingIt)
 {
     WriteTestFile(TestPath("home/Oven.dat"), "x");
