@@ -231,8 +231,7 @@ bool SaveConfiguration(CProject& project, bool quiet)
     // Each start and stop saves, though mostly nothing has changed, and a slow drive takes long for the three files.
     const bool maySkip = quiet && project.settings.origin != ProjectOrigin::BatchFile;
     const bool isStored = maySkip && IsStoredAt(project.files.path, DigestOf(project));
-    if (isStored &&
-        (!project.settings.secondCopy.enabled || IsStoredAt(GetAdditionalSaveName(project), DigestOfCopy(project))))
+    if (isStored && (!project.settings.secondCopy.enabled || IsSecondCopyStored(project)))
         return true;
     const SaveResult result = isStored ? SaveResult::Saved : SaveProjectFile(project, {.interactive = true});
     if (result == SaveResult::Failed && !quiet)

@@ -1,6 +1,10 @@
 #include "engine/project/file/stored_projects.h"
 
+#include "common/busy.h"
+#include "common/files/file_content.h"
+#include "engine/project/file/file_names.h"
 #include "engine/project/file/foreign_setup.h"
+#include "engine/project/file/project_file.h"
 #include "engine/project/file/project_text.h"
 #include "engine/project/file/sections/project_keys.h"
 #include "engine/project/file/sections/section_reader.h"
@@ -31,6 +35,23 @@ StoredProjects& TheStoredProjects()
     return projects;
 }
 
+QByteArray DigestOfCopy(const CProject& project, QByteArray text)
+{
+    if (const qsizetype starts = FindKeyLine(text, ProjectKey::MeasurementStarts);
+        starts >= 0 && !UsesMeasurementStarts(project))
+        text.remove(starts, FindKeyLine(QByteArrayView(text).sliced(starts), ProjectKey::Channels));
+    return DigestOf(text);
+}
+
+bool HoldsCopy(const QString& path, const CProject& project)
+{
+    const QByteArray bytes = ReadFileToBuffer(path);
+    const auto text = ProjectText::Split(bytes);
+    const auto identity = text && text->IsChecksumRight() ? ReadProjectFileGuid(path) : std::nullopt;
+    return identity && DigestOfCopy(project, bytes) ==
+                           DigestOfCopy(project, FormatProjectFile(project, identity->guid, PathAtHome(project)));
+}
+
 } // namespace
 
 QByteArray DigestOf(const CProject& project)
@@ -51,11 +72,7 @@ QByteArray DigestOf(QByteArrayView projectFile)
 
 QByteArray DigestOfCopy(const CProject& project)
 {
-    QByteArray text = FormatProjectFile(project, project.settings.guid, {});
-    if (const qsizetype starts = FindKeyLine(text, ProjectKey::MeasurementStarts);
-        starts >= 0 && !UsesMeasurementStarts(project))
-        text.remove(starts, FindKeyLine(QByteArrayView(text).sliced(starts), ProjectKey::Channels));
-    return DigestOf(text);
+    return DigestOfCopy(project, FormatProjectFile(project, project.settings.guid));
 }
 
 void NoteStoredProject(const QString& path, std::int64_t fileTime, const QByteArray& digest)
@@ -72,4 +89,25 @@ bool IsStoredAt(const QString& path, const QByteArray& digest)
     const StoredProject stored = files[path];
     locked.unlock();
     return stored.fileTime != 0 && stored.digest == digest && GetProjectFileTime(path) == stored.fileTime;
+}
+
+bool IsSecondCopyStored(const CProject& project)
+{
+    const QString copy = GetAdditionalSaveName(project);
+    const QByteArray digest = DigestOfCopy(project);
+    auto& [lock, files] = TheStoredProjects();
+    std::unique_lock locked(lock);
+    const bool isKnown = files[copy].fileTime != 0;
+    locked.unlock();
+    if (isKnown)
+        return IsStoredAt(copy, digest);
+    bool isStored = false;
+    // Its drive may be slow.
+    DoLongWork("Reading second copy...", BusyFlag::NoCancel, [&](const WorkReport&) {
+        const std::int64_t fileTime = GetProjectFileTime(copy);
+        isStored = fileTime != 0 && HoldsCopy(copy, project);
+        if (isStored)
+            NoteStoredProject(copy, fileTime, digest);
+    });
+    return isStored;
 }

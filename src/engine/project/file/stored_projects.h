@@ -19,3 +19,5 @@ QByteArray DigestOfCopy(const CProject& project);
 
 void NoteStoredProject(const QString& path, std::int64_t fileTime, const QByteArray& digest);
 bool IsStoredAt(const QString& path, const QByteArray& digest);
+/// Also when an earlier run has left it so.
+bool IsSecondCopyStored(const CProject& project);

@@ -6,6 +6,7 @@
 #include "engine/project/file/file_names.h"
 #include "engine/project/file/project_text.h"
 #include "engine/project/file/sections/sections.h"
+#include "engine/project/file/stored_projects.h"
 #include "engine/project/model/state/recorded_data.h"
 #include "engine/project/scan/scan_devices.h"
 #include "engine/project/tokens/variables.h"
@@ -473,6 +474,19 @@ TEST_F(ProjectFile, IsNotWrittenAgainWhenNobodyAskedAndNothingHasChanged)
     EXPECT_TRUE(isWritten(
         file, [] {}, false))
         << "the user's own save";
+
+    const auto isCopyWrittenInNextRun = [&] {
+        const QByteArray before = ReadTestFile(copy);
+        NoteStoredProject(copy, 0, {});
+        EXPECT_TRUE(SaveConfiguration(*project, true));
+        return ReadTestFile(copy) != before;
+    };
+    EXPECT_FALSE(isCopyWrittenInNextRun());
+    QByteArray damaged = ReadTestFile(copy);
+    damaged[damaged.size() / 2] ^= 1;
+    WriteTestFile(copy, damaged);
+    EXPECT_TRUE(isCopyWrittenInNextRun()) << "damaged";
+    EXPECT_FALSE(isCopyWrittenInNextRun());
 
     const auto copyChanges = [&] {
         const QByteArray before = ReadTestFile(copy);
