@@ -210,25 +210,38 @@ TEST_F(Core, AStartBehindAStopWaitsForASilentDriveWithIt)
 TEST_F(Core, BatchOrdersKeepTheirTurnOnASlowDriveAndAreCarriedOutBeforeTheProgramEnds)
 {
     struct Session : BatchSession {
-        std::shared_ptr<CProject> UnitProject(int) const override { return project; }
-        void StartRequestedBatch(const BatchRequest&) override { orders += "start"; }
+        std::shared_ptr<CProject> UnitProject(int) const override { return isChanging ? nullptr : project; }
+        bool IsChanging() const override { return isChanging; }
+        void StartRequestedBatch(const BatchRequest&) override { orders += isChanging ? "lost" : "start"; }
         void StopRequestedBatch(const BatchRequest&) override { orders += "stop"; }
         bool HasBatches() const override { return orders.back() == "start"; }
         void KeepForNextStart() override { orders += "keep"; }
         std::shared_ptr<CProject> project;
+        bool isChanging = false;
         QStringList orders;
     } session;
     session.project = program.project;
     const Connection<BatchSession> connection(session);
     platform::StandInForDrive(project.files.path, [] { QThread::msleep(450); });
     PostCommand({.code = MF_CMD_BATCH_START});
-    Run({.code = MF_CMD_BATCH_STOP});
-    EXPECT_EQ(session.orders, QStringList({"start", "stop"}));
+    PostCommand({.code = MF_CMD_BATCH_STOP});
+    Run({.code = MF_CMD_BATCH_START});
+    EXPECT_EQ(session.orders, QStringList({"start", "stop", "start"}));
 
-    session.project.reset();
+    session.orders.clear();
+    session.isChanging = true;
+    QTimer::singleShot(300, [&session] { session.isChanging = false; });
+    Run({.code = MF_CMD_BATCH_START});
+    EXPECT_EQ(session.orders, QStringList("start")) << "once the session has started";
+
+    QThread::sleep(1); // until the drive must be asked anew
     PostCommand({.code = MF_CMD_BATCH_START});
-    TheApp().Closing().OnStopRequest();
-    EXPECT_EQ(session.orders, QStringList({"start", "stop", "start", "keep"}));
+    const auto isKept = [&session] {
+        TheApp().Closing().OnStopRequest();
+        return session.orders.back() == "keep";
+    };
+    EXPECT_TRUE(QTest::qWaitFor(isKept, Patience));
+    EXPECT_EQ(session.orders, QStringList({"start", "start", "keep"}));
     EXPECT_TRUE(Ends());
 }
 

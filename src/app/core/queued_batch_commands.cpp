@@ -43,22 +43,28 @@ CommandOutcome ConfigureUnitWhenOpen(BatchSession& session, MainFrameCommandInfo
     return now - command.firstTryTime < UnitPatienceSeconds ? CommandOutcome::Retry : CommandOutcome::Done;
 }
 
-/// A stop that comes while its start waits must not overtake it.
+/// A stop that comes while its start waits must not overtake it, nor may the next start overtake that stop.
 bool AwaitsEarlierOrder(const MainFrameCommandInfo& command)
 {
     for (const MainFrameCommandInfo& queued : TheCommandQueue().Commands()) {
-        if ((queued.code == MF_CMD_BATCH_START || queued.code == MF_CMD_BATCH_STOP) && queued.param4 == command.param4)
-            return queued.code != command.code;
+        if ((queued.code != MF_CMD_BATCH_START && queued.code != MF_CMD_BATCH_STOP) || queued.param4 != command.param4)
+            continue;
+        if (queued.code != command.code)
+            return true;
+        if (queued.dueTime == command.dueTime)
+            return false; // it has come to its own place
     }
     return false;
 }
 
-/// Both ends of a batch need its drive, and no other unit waits until a silent one is given up.
-bool AwaitsDrive(BatchSession& session, MainFrameCommandInfo& command)
+/// Both ends of a batch need its drive, and no other unit waits until a silent one is given up. While a session starts,
+/// its units come one by one.
+bool MustWait(BatchSession& session, MainFrameCommandInfo& command)
 {
     constexpr double LookSeconds = 0.1;
     const std::shared_ptr<CProject> project = session.UnitProject(command.param4);
-    if (!AwaitsEarlierOrder(command) && (!project || !project->IsMeasuring() || !IsDriveLate(project->files.path)))
+    const bool isThere = project && project->IsMeasuring();
+    if (!AwaitsEarlierOrder(command) && !(isThere ? IsDriveLate(project->files.path) : session.IsChanging()))
         return false;
     command.dueTime = GetLocalTimeSeconds() + LookSeconds;
     return true;
@@ -105,12 +111,12 @@ std::optional<CommandOutcome> RunBatchCommand(MainFrameCommandInfo& command)
     const QStringList lines = command.text1.split(u'\n');
     switch (command.code) {
     case MF_CMD_BATCH_START:
-        if (AwaitsDrive(session, command))
+        if (MustWait(session, command))
             return CommandOutcome::Retry;
         StartBatch(session, command);
         break;
     case MF_CMD_BATCH_STOP:
-        if (AwaitsDrive(session, command))
+        if (MustWait(session, command))
             return CommandOutcome::Retry;
         session.StopRequestedBatch(RequestFor(command, command.param4));
         break;

@@ -2,7 +2,6 @@
 
 #include "app/core/application.h"
 #include "app/core/main_window.h"
-#include "app/core/queued_commands.h"
 #include "app/core/texts.h"
 #include "app/service/keep_alive.h"
 #include "app/service/service_unit.h"
@@ -136,19 +135,15 @@ QString SwitchOutputsOff()
     return leftOn.isEmpty() ? QString() : Format(OutputsLeftOn, leftOn.join(", "));
 }
 
-/// Who ordered them has heard that they are accepted, and once the session is kept nobody carries them out. False while
-/// one is under way.
-bool RunAcceptedBatchOrders()
+/// Who ordered them has heard that they are accepted, and once the session is kept nobody carries them out. A triggered
+/// stop may not be due for seconds.
+std::ptrdiff_t CountAcceptedBatchOrders()
 {
-    const auto isDueOrder = [](const MainFrameCommandInfo& command) {
+    constexpr double LongestPauseSeconds = 1;
+    return std::ranges::count_if(TheCommandQueue().Commands(), [](const MainFrameCommandInfo& command) {
         return (command.code == MF_CMD_BATCH_START || command.code == MF_CMD_BATCH_STOP) &&
-               command.dueTime <= GetLocalTimeSeconds();
-    };
-    while (std::ranges::any_of(TheCommandQueue().Commands(), isDueOrder)) {
-        if (!TheCommandQueue().RunNext(GetLocalTimeSeconds(), RunQueuedCommand))
-            return false;
-    }
-    return true;
+               command.dueTime <= GetLocalTimeSeconds() + LongestPauseSeconds;
+    });
 }
 
 /// A service that is stopped in the middle of its batches takes them up again at its next start.
@@ -373,10 +368,11 @@ void Shutdown::OnStopRequest()
 {
     if (m_forced || DismissDialog() || m_busy || TheApp().GetStartPhase() != StartPhase::Started)
         return;
-    if (m_stopRequestTime == 0)
-        m_stopRequestTime = GetPerformanceSeconds();
-    const bool awaitsOrder = !RunAcceptedBatchOrders();
-    if (m_forced || (awaitsOrder && GetPerformanceSeconds() - m_stopRequestTime < BatchOrderGraceSeconds))
+    // The tick carries them out one by one. A silent drive can hold them up.
+    const std::ptrdiff_t orders = CountAcceptedBatchOrders();
+    if (std::exchange(m_awaitedOrders, orders) != orders)
+        m_lastOrderTime = GetPerformanceSeconds();
+    if (orders > 0 && GetPerformanceSeconds() - m_lastOrderTime < BatchOrderGraceSeconds)
         return;
     m_forced = true;
     WriteTraceText("Shutdown requested");

@@ -42,9 +42,10 @@ private:
     std::function<void()> m_onFinished;
     QTimer m_quitTimer;
     double m_requestTime = 0;
-    double m_stopRequestTime = 0;
-    bool m_resumeLater = false; ///< the projects that are stopped stay in the autostart list
-    bool m_interrupted = false; ///< a signal has ended the measurements of a desktop instance
+    double m_lastOrderTime = 0;
+    std::ptrdiff_t m_awaitedOrders = 0; ///< for batches, before a stop request is followed
+    bool m_resumeLater = false;         ///< the projects that are stopped stay in the autostart list
+    bool m_interrupted = false;         ///< a signal has ended the measurements of a desktop instance
     bool m_begun = false;
     bool m_closingProjects = false;
     bool m_quiet = false;

@@ -31,6 +31,8 @@ public:
     virtual bool IsLoaded() const { return false; }
     /// Loaded and started.
     virtual bool IsActive() const { return false; }
+    /// It is being started, restored or stopped. GUI thread.
+    virtual bool IsChanging() const { return false; }
     virtual bool HasUnit(int /*unit*/) const { return false; }
     virtual QString UnitName(int /*unit*/) const { return {}; }
     /// The name of the batch that runs on the unit; empty for none.

@@ -129,6 +129,7 @@ public:
 
     bool IsLoaded() const override { return !Snapshot()->file.isEmpty(); }
     bool IsActive() const override { return Snapshot()->active; }
+    bool IsChanging() const override { return m_changingSession; }
     bool HasUnit(int unit) const override { return Snapshot()->HasUnit(unit); }
     bool IsUnitReady(int unit) const override { return Snapshot()->IsUnitReady(unit); }
     QString UnitName(int unit) const override;
