@@ -106,7 +106,6 @@ enum class BatchRequestResult : std::int32_t {
 struct BatchUnitRequest {
     static constexpr int InputCount = 20;
 
-    bool startRequested = false;
     TimeValue requestTime = 0; ///< 0 for none.
     QString batchName;
     QString batchNumber;
@@ -117,6 +116,10 @@ struct BatchUnitRequest {
     QString userName;
     BatchRequestResult loginResult = BatchRequestResult::None;
     BatchRequestResult startResult = BatchRequestResult::None;
+    std::vector<BatchUnitRequest> starts; ///< As it stood for each start that is accepted and has yet to come.
+
+    /// The controller may already have written what the batch after that one is to get.
+    const BatchUnitRequest& OfNextBatch() const { return starts.empty() ? *this : starts.front(); }
 };
 
 /// A unit of plant on which batches run, measured by one project.

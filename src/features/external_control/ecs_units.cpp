@@ -37,7 +37,7 @@ public:
 
     void RefreshEcsCoils()
     {
-        m_image.coils[ecs::BatchActiveCoil] = Request().startRequested || IsBatchRunning();
+        m_image.coils[ecs::BatchActiveCoil] = !Request().starts.empty() || IsBatchRunning();
         m_image.coils[ecs::LoggedInCoil] = !Request().userName.isEmpty();
     }
 
@@ -66,7 +66,8 @@ public:
 
     void Reset()
     {
-        if (!IsBatchRunning())
+        const bool holdsNextInputs = !Request().starts.empty() && Request().changeTime != 0;
+        if (!IsBatchRunning() || holdsNextInputs)
             return;
         m_image.filled.reset();
         for (int input = 0; m_definition && m_definition->forgetLastValues && input < ecs::InputCount; ++input)
@@ -100,7 +101,9 @@ private:
                             definition.presetText.isEmpty() ? definition.lastBatchText : definition.presetText);
         if (touched.Holds(ecs::NumberCaption.first))
             m_image.SetText(ecs::NumberCaption, definition.numberCaption);
-        if (touched.Holds(ecs::BatchNumber.first) && !m_image.TestAndMarkFilled(ecs::BatchNumber))
+        // The next number is only known once the batch has started that takes this one.
+        if (touched.Holds(ecs::BatchNumber.first) && Request().starts.empty() &&
+            !m_image.TestAndMarkFilled(ecs::BatchNumber))
             OfferBatchNumber();
     }
 
@@ -217,8 +220,12 @@ private:
         const bool accepted = m_definition && (!m_definition->allFieldsRequired || HasAllInputs());
         ChangeRequest([&](BatchUnitRequest& request) {
             request.startResult = accepted ? BatchRequestResult::Accepted : BatchRequestResult::Refused;
-            request.startRequested |= accepted;
             request.mask = DefinitionIndex();
+            if (accepted) {
+                BatchUnitRequest start = request;
+                start.starts.clear();
+                request.starts.push_back(std::move(start));
+            }
         });
         if (!accepted)
             return;

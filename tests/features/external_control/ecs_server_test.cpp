@@ -321,6 +321,31 @@ TEST_F(EcsSession, WhatAControllerWritesBeforeItReadsOutlivesTheDefaults)
     EXPECT_EQ(batch.batchText + batch.lotNumber + batch.fields[0].value + batch.fields[1].value, "Rye7Ann12");
 }
 
+TEST_F(EcsSession, WhatAControllerWritesOnceItsStartIsAcceptedIsForTheNextBatch)
+{
+    const auto inputs = [this] { return ReadText(120) + ReadText(160) + ReadText(220); };
+    const auto start = [this] { manager.StartRequestedBatch({.unit = NextCommand(MF_CMD_BATCH_START).param4}); };
+    const auto running = [this] {
+        const BatchInfo batch = *manager.Snapshot()->Batch(manager.Snapshot()->GetRunningBatchOfUnit(1));
+        return batch.batchText + batch.lotNumber + batch.fields[0].value;
+    };
+    EXPECT_EQ(inputs(), "Bread1");
+    WriteText(120, "Rye");
+    WriteText(220, "Ann");
+    Write(1, {1});
+    engine.clock.Advance(1);
+    WriteText(120, "Oat");
+    EXPECT_EQ(ReadText(160), "") << "it is not known yet";
+    WriteText(220, "Bob");
+    start();
+    EXPECT_EQ(running(), "Rye1Ann");
+    EXPECT_EQ(inputs(), "Oat2Bob");
+    StopBatch();
+    Write(1, {1});
+    start();
+    EXPECT_EQ(running(), "Oat2Bob");
+}
+
 TEST_F(Ecs, BeforeTheLastRunsSessionIsRestoredAndAtTheEndControllersHearBusy)
 {
     engine.MakeProject(meter.Index(), "Oven");

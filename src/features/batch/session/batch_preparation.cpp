@@ -203,7 +203,8 @@ BatchPrepareResult BatchManager::TakeInputs(CProject& project, int unit, const B
 {
     const auto session = Snapshot();
     const int waiting = session->GetWaitingBatchOfUnit(unit);
-    std::optional<BatchInfo> draft = MakeDraft(*session, unit, waiting, session->units[unit].request.mask);
+    const BatchUnitRequest& request = session->units[unit].request.OfNextBatch();
+    std::optional<BatchInfo> draft = MakeDraft(*session, unit, waiting, request.mask);
     if (!draft) {
         Refuse(unit, "No input mask is available for this unit.", actor);
         return BatchPrepareResult::Failed;
@@ -211,7 +212,7 @@ BatchPrepareResult BatchManager::TakeInputs(CProject& project, int unit, const B
     if (!actor.silent)
         return EditBatch(unit, waiting);
 
-    TakeControllerInputs(session->units[unit].request, *draft);
+    TakeControllerInputs(request, *draft);
     if (!batchText.isEmpty())
         draft->batchText = batchText;
     if (waiting == NoBatch) {
@@ -226,7 +227,9 @@ BatchPrepareResult BatchManager::TakeInputs(CProject& project, int unit, const B
     }
     if (!ConfigureBatch(unit, *draft))
         return BatchPrepareResult::Failed;
-    ChangeUnit(unit, [](BatchUnitInfo& info) {
+    ChangeUnit(unit, [&request](BatchUnitInfo& info) {
+        if (info.request.changeTime != request.changeTime)
+            return;
         info.request.changeTime = 0;
         info.request.batchNumber.clear();
     });
@@ -286,7 +289,10 @@ void BatchManager::StartRequestedBatch(const BatchRequest& request)
     else
         StartBatch(request.unit, ActorOf(request));
     // Also after a refusal, or the controller would wait for ever.
-    ChangeUnit(request.unit, [](BatchUnitInfo& info) { info.request.startRequested = false; });
+    ChangeUnit(request.unit, [](BatchUnitInfo& info) {
+        if (auto& starts = info.request.starts; !starts.empty())
+            starts.erase(starts.begin());
+    });
 }
 
 void BatchManager::StopRequestedBatch(const BatchRequest& request)

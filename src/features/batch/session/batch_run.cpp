@@ -156,7 +156,7 @@ bool BatchManager::StartBatch(int unit, const BatchActor& actor)
     const ProjectUse use(*project);
     const BatchUnitInfo& info = session->units[unit];
     const bool isPrepared = session->GetWaitingBatchOfUnit(unit) != NoBatch;
-    const bool controllerHasInputs = actor.silent && info.request.changeTime != 0;
+    const bool controllerHasInputs = actor.silent && info.request.OfNextBatch().changeTime != 0;
     if (!isPrepared && !actor.silent && !MayAct(unit, Right::SetupBatch, actor))
         return false;
     if ((!isPrepared || controllerHasInputs) && TakeInputs(*project, unit, actor, {}) != BatchPrepareResult::Prepared)
@@ -216,10 +216,7 @@ void BatchManager::BeginBatch(CProject& project, BatchInfo batch)
         batch.startTime = project.run.startTime;
         ChangeBatch(batch.guid, [&](BatchInfo& stored) { stored = batch; });
     }
-    ChangeUnit(batch.unit, [](BatchUnitInfo& unit) {
-        unit.request.startRequested = false;
-        unit.request.cachedNumber.reset();
-    });
+    ChangeUnit(batch.unit, [](BatchUnitInfo& unit) { unit.request.cachedNumber.reset(); });
     PublishChanges();
     TheDAManager().UpdateRunningProjects();
 }
