@@ -5,6 +5,7 @@
 #include <ctime>
 #include <mutex>
 #include <thread>
+#include <utility>
 
 namespace platform {
 namespace {
@@ -21,14 +22,16 @@ std::int64_t ClockSource::UtcMilliseconds()
 
 int ClockSource::ZoneOffsetSeconds(std::int64_t utcSeconds)
 {
-    // Noticing a changed zone costs a system call, so it is done once per second and not per scan.
     thread_local std::int64_t refreshedAt = -1;
     thread_local int offset = 0;
     if (utcSeconds != refreshedAt) {
         // The C library has a lock of its own, but ThreadSanitizer cannot see it.
         static std::mutex zoneLock;
+        static std::time_t zoneReadAt = 0;
         const std::scoped_lock lock(zoneLock);
-        tzset();
+        // Noticing a changed zone costs a system call, so it is done once per second and not for each file of a folder.
+        if (const std::time_t now = std::time(nullptr); std::exchange(zoneReadAt, now) != now)
+            tzset();
         const std::time_t time = utcSeconds;
         std::tm fields = {};
         offset = localtime_r(&time, &fields) ? static_cast<int>(fields.tm_gmtoff) : 0;

@@ -202,6 +202,7 @@ std::optional<std::vector<FileStatus>> ListFolder(const QString& folder, const Q
     names->removeIf([&](const QString& name) { return !MatchesFilePattern(name, pattern); });
     names->sort(Qt::CaseInsensitive);
     std::vector<FileStatus> entries;
+    entries.reserve(names->size());
     for (const QString& name : *names) {
         const QByteArray path = nativeFolder + '/' + QFile::encodeName(name);
         // A link may lead to another drive. One that is mounted in this folder need not be asked what it is.
