@@ -190,7 +190,7 @@ TimeValue LastScanAtHome(const AFInfo& file, const std::vector<AFInfo>& filesAtH
 
 bool HasFile(const std::vector<AFInfo>& list, const QString& path)
 {
-    return std::ranges::any_of(list, [&](const AFInfo& file) { return IsSamePath(file.path, path); });
+    return std::ranges::any_of(list, [&](const AFInfo& file) { return IsFileAt(file, path); });
 }
 
 /// The save thread works in order, so the earlier file is gone before the first new block is written.
@@ -204,7 +204,7 @@ void DeleteEarlierFileOfName(CProject& project, const QString& newFile)
     QueueDeletion(ReplaceFileExtension(newFile, ".ZM"));
     QueueImageDeletion(GetFileDirectory(newFile), {GetFileNameOfPath(newFile)});
     const std::scoped_lock lock(AutoFileListLock());
-    std::erase_if(project.autoFiles.list, [&](const AFInfo& file) { return IsSamePath(file.path, newFile); });
+    std::erase_if(project.autoFiles.list, [&](const AFInfo& file) { return IsFileAt(file, newFile); });
 }
 
 /// Only a series that has reached its end number comes round to replace its files.
@@ -233,11 +233,11 @@ void BeginFile(CProject& project, const QString& oldFile, TimeValue now)
     // A standard name comes round again only when the clock was set back, and then its file is not an old one.
     const QString newFile = project.files.onlineDataFile;
     const AutoFileMode mode = project.settings.autoFile.mode;
-    bool goesOn = HasFile(CopyAutoFileList(project), newFile);
-    if (mode == AutoFileMode::Extended || (mode == AutoFileMode::BatchManager && !IsSamePath(newFile, oldFile))) {
+    const bool replaces =
+        mode == AutoFileMode::Extended || (mode == AutoFileMode::BatchManager && !IsSamePath(newFile, oldFile));
+    const bool goesOn = !replaces && HasFile(CopyAutoFileList(project), newFile);
+    if (replaces)
         DeleteEarlierFileOfName(project, newFile);
-        goesOn = false;
-    }
     AssignIRImageFiles(project, goesOn ? ImageFileChange::Continue : ImageFileChange::Replace);
 
     project.run.fileScanCount = 1;
@@ -253,7 +253,7 @@ QStringList TakeSurplusFiles(CProject& project, const QString& oldFile)
     const std::scoped_lock lock(AutoFileListLock());
     AutoFileState& state = project.autoFiles;
     std::vector<AFInfo> finished = state.list;
-    std::erase_if(finished, [&](const AFInfo& file) { return IsSamePath(file.path, newFile); });
+    std::erase_if(finished, [&](const AFInfo& file) { return IsFileAt(file, newFile); });
     if (std::ssize(finished) <= project.settings.autoFile.filesToKeep)
         return {};
     SortByAge(finished, state.recordedOrder, oldFile, project.settings.autoFile.mode == AutoFileMode::Extended);

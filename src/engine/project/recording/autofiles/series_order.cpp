@@ -102,13 +102,15 @@ public:
     /// Those that are not known keep their places between the others.
     void Sort(std::vector<AFInfo>& files) const
     {
-        std::vector<AFInfo> known;
-        std::ranges::copy_if(files, std::back_inserter(known), [this](const AFInfo& file) { return Knows(file); });
-        std::ranges::stable_sort(known, {}, [this](const AFInfo& file) { return PlaceOf(file); });
+        std::multimap<qsizetype, AFInfo> known;
+        for (const AFInfo& file : files) {
+            if (Knows(file))
+                known.emplace(PlaceOf(file), file);
+        }
         auto next = known.begin();
         for (AFInfo& file : files) {
             if (Knows(file))
-                file = *next++;
+                file = (next++)->second;
         }
     }
 
@@ -122,6 +124,12 @@ std::int64_t ModifiedTime(const QString& path)
 {
     const auto status = platform::GetFileStatus(ApplyPathSubstitutions(path));
     return status ? status->modifiedUtcMilliseconds : 0;
+}
+
+bool IsFileAt(const AFInfo& file, const QString& path)
+{
+    return QStringView(path).left(path.lastIndexOf(u'.')).endsWith(file.name, Qt::CaseInsensitive) &&
+           IsSamePath(file.path, path);
 }
 
 std::vector<AFInfo> ListSeries(const CProject& project)
@@ -193,7 +201,7 @@ void SortByAge(std::vector<AFInfo>& files, const QStringList& recordedOrder, con
     const TimeValue latest = GetLocalTimeSeconds() + 2.0 * SecondsPerHour;
     std::ranges::stable_sort(files, {},
                              [&](const AFInfo& file) { return std::pair(file.lastTime <= latest, file.lastTime); });
-    std::ranges::stable_partition(files, [&](const AFInfo& file) { return !IsSamePath(file.path, newest); });
+    std::ranges::stable_partition(files, [&](const AFInfo& file) { return !IsFileAt(file, newest); });
     if (numbered && !files.empty() && IsSamePath(files.back().path, newest))
         PlaceNumbersBeforeLast(files);
     RecordedOrder(recordedOrder).Sort(files);

@@ -10,6 +10,9 @@
 /// When the file was last written, in UTC milliseconds; 0 for none.
 std::int64_t ModifiedTime(const QString& path);
 
+/// `IsSamePath`, quick enough for the thousands of files of a long series: the names tell nearly all apart.
+bool IsFileAt(const AFInfo& file, const QString& path);
+
 /// The project's list and, while it is in the alternative folder, its files at home by the names that they would have.
 std::vector<AFInfo> ListSeries(const CProject& project);
 
