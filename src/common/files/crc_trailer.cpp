@@ -160,7 +160,8 @@ bool WriteFileWithCrc(const QString& path, QByteArrayView data, bool withTrailer
 {
     constexpr int Attempts = 3;
     constexpr int PauseMilliseconds = 100;
-    const QByteArray extended = withTrailer ? data.toByteArray() + MakeCrcTrailer(data) : QByteArray();
+    const QByteArray extended =
+        withTrailer ? QByteArray::fromRawData(data.data(), data.size()) + MakeCrcTrailer(data) : QByteArray();
     const QByteArrayView content = withTrailer ? extended : data;
     for (int attempt = 0; attempt < Attempts; ++attempt) {
         if (attempt > 0)

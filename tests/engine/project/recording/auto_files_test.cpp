@@ -632,6 +632,26 @@ TEST_P(AutoFiles, AQuickScanSeesTheNewestFileGrow)
     EXPECT_EQ(std::ranges::find(list, "00003", &AFInfo::name)->lastTime, Start + 1007);
 }
 
+TEST_P(AutoFiles, WhatOthersDoToTheFilesIsSeenWhileTheProjectRecords)
+{
+    settings.intervalMinutes = 0;
+    Begin();
+    Record(0, 45);
+    WriteTestFile(TestPath("Plant~junk.dat"), "junk");
+    ASSERT_EQ(ScanAutoFiles(*project), 6);
+
+    QFile::remove(TestPath("Plant~00001.dat"));
+    QFile::copy(TestPath("Plant~00003.dat"), TestPath("Plant~copy.dat"));
+    WriteTestFile(TestPath("Plant~00002.dat"), ReadTestFile(TestPath("Plant~00005.dat")));
+    QFile::remove(TestPath("Plant~00002.IDX"));
+    const bool reportsJunk = project->run.condition.Take(ProjectState::DataFileCorrupt);
+    ASSERT_EQ(ScanAutoFiles(*project), 6);
+    EXPECT_EQ(project->run.condition.Has(ProjectState::DataFileCorrupt), reportsJunk);
+    const std::vector<AFInfo> list = CopyAutoFileList(*project);
+    EXPECT_EQ(std::ranges::find(list, "00002", &AFInfo::name)->lastTime, Start + 44);
+    EXPECT_EQ(std::ranges::find(list, "copy", &AFInfo::name)->lastTime, Start + 29);
+}
+
 TEST_P(AutoFiles, FilesWhoseBatchFilesAreYetToBeMadeAreKept)
 {
     project->settings.electronicRecords.enabled = true;

@@ -16,13 +16,15 @@
 #include "common/system/program_state.h"
 #include "common/time/clock.h"
 #include "engine/project/dataops/autofiles/auto_file_list.h"
+#include "engine/project/dataops/project_files.h"
 #include "engine/project/file/file_names.h"
 #include "engine/project/file/follow_up_files.h"
 #include "engine/project/file/recording_lock.h"
+#include "engine/project/file/sections/section_writer.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/project_locks.h"
+#include "engine/project/recording/autofiles/series_order.h"
 #include "engine/project/recording/format/data_file_index.h"
-#include "engine/project/recording/recording_prompts.h"
 #include "engine/settings/program/settings.h"
 #include "platform/file_system.h"
 
@@ -40,34 +42,6 @@ constexpr std::size_t FilesWorthProgress = 10;
 constexpr char ListFileExtension[] = ".afi";
 constexpr char RecordedOrderKey[] = "RECORDED ORDER:";
 
-/// The progress bar in the status bar, for as long as the object lives.
-class StatusProgress {
-public:
-    StatusProgress(bool wanted, std::size_t total)
-        : m_shown(wanted && total > FilesWorthProgress && IsUserInterfaceThread())
-    {
-        if (m_shown)
-            Connected<RecordingPrompts>().ShowStatusProgress(static_cast<int>(total));
-    }
-    ~StatusProgress()
-    {
-        if (m_shown)
-            Connected<RecordingPrompts>().HideStatusProgress();
-    }
-    StatusProgress(const StatusProgress&) = delete;
-    StatusProgress& operator=(const StatusProgress&) = delete;
-
-    void Step()
-    {
-        if (m_shown)
-            Connected<RecordingPrompts>().SetStatusProgress(++m_done);
-    }
-
-private:
-    const bool m_shown;
-    int m_done = 0;
-};
-
 /// Between the last '~' and the last '.' of the file's name.
 QString NamePartOf(const QString& path)
 {
@@ -81,11 +55,13 @@ std::vector<AFInfo> FindFiles(const CProject& project)
 {
     const QString base = GetDataBasePath(project);
     const QString prefix = GetFileBaseName(base) + u'~';
-    const auto found =
-        platform::ListFolder(ApplyPathSubstitutions(GetFileDirectory(base)), prefix + u'*' + DataFileExtension);
+    const std::vector<platform::FileStatus> found =
+        platform::ListFolder(ApplyPathSubstitutions(GetFileDirectory(base)), prefix + u'*' + DataFileExtension)
+            .value_or(std::vector<platform::FileStatus>());
     const NamesakeProjects namesakes(base);
     std::vector<AFInfo> files;
-    for (const platform::FileStatus& status : found.value_or(std::vector<platform::FileStatus>())) {
+    files.reserve(found.size());
+    for (const platform::FileStatus& status : found) {
         if (status.isFolder || !status.name.startsWith(prefix, Qt::CaseInsensitive) || namesakes.Own(status.name))
             continue;
         AFInfo& file = files.emplace_back();
@@ -131,28 +107,35 @@ QHash<QString, AFInfo> ByPath(const std::vector<AFInfo>& list)
 {
     QHash<QString, AFInfo> entries;
     for (const AFInfo& entry : list)
-        entries.insert(entry.path.toUpper(), entry);
+        entries.insert(entry.path, entry);
     return entries;
 }
 
 std::vector<AFInfo> ScanAll(CProject& project, std::vector<AFInfo> files, const AutoFileScan& scan)
 {
-    std::vector<AFInfo> stored;
-    LoadAFInfo(project, stored);
+    // While the project records, its list is newer than the list file.
+    std::vector<AFInfo> stored = CopyAutoFileList(project);
+    if (!project.IsMeasuring())
+        LoadAFInfo(project, stored);
     const QHash<QString, AFInfo> known = ByPath(stored);
     const bool withIndexes =
         scan.mode == AutoFileScanMode::FullWithIndexes && project.settings.format.saveMode == SaveMode::ChangedValues;
-    StatusProgress progress(scan.progress, files.size());
+    std::optional<PercentProgress> progress;
+    if (scan.progress && files.size() > FilesWorthProgress && IsUserInterfaceThread())
+        progress.emplace();
     for (AFInfo& file : files) {
-        progress.Step();
         if (withIndexes && !FileExists(MakeDeviceDataFileName(file.path)))
             AwaitDataFileInfo(project, file.path);
         // The time has whole seconds, and a file can grow within one.
-        const auto old = known.constFind(file.path.toUpper());
-        if (old != known.cend() && old->fileTime == file.fileTime && old->fileSize == file.fileSize)
+        const auto old = known.constFind(file.path);
+        if (old != known.cend() && old->scanCount != 0 && old->fileTime == file.fileTime &&
+            old->fileSize == file.fileSize) {
             file = *old;
-        else
+        } else {
+            if (progress)
+                progress->Set(static_cast<double>(&file - files.data()), static_cast<double>(files.size()));
             ReadTimes(project, file);
+        }
         ForgetPlaceIfBegunAnew(project, old == known.cend() ? nullptr : &*old, file);
     }
     std::ranges::stable_sort(files, {},
@@ -170,11 +153,11 @@ std::optional<std::vector<AFInfo>> UpdateNewest(CProject& project, const std::ve
         (!IsDataAcquisitionServer() && LoadAFInfo(project, list) != std::ssize(files)))
         return std::nullopt;
     const QHash<QString, AFInfo> onDisk = ByPath(files);
-    if (!std::ranges::all_of(list, [&](const AFInfo& entry) { return onDisk.contains(entry.path.toUpper()); }))
+    if (!std::ranges::all_of(list, [&](const AFInfo& entry) { return onDisk.contains(entry.path); }))
         return std::nullopt;
     const auto newest = list.cend() - EntriesOfQuickUpdate;
     for (auto entry = list.begin(); entry != list.end(); ++entry) {
-        AFInfo file = onDisk.value(entry->path.toUpper());
+        AFInfo file = onDisk.value(entry->path);
         // Where the clock was set back, the file that grows may stand among the old ones.
         if (entry < newest && file.fileTime == entry->fileTime && file.fileSize == entry->fileSize)
             continue;
@@ -204,12 +187,16 @@ void KeepUnwrittenEntry(const CProject& project, const std::vector<AFInfo>& old,
     }
     if (!latest)
         return;
-    // The earlier file of that name may not be deleted yet.
+    bool isListed = false;
     std::erase_if(list, [&](const AFInfo& entry) {
-        return std::max(entry.firstTime, entry.lastTime) < latest->firstTime - SecondsPerMinute &&
-               IsSamePath(entry.path, latest->path);
+        if (!IsFileAt(entry, latest->path))
+            return false;
+        // The earlier file of that name may not be deleted yet.
+        const bool isEarlier = std::max(entry.firstTime, entry.lastTime) < latest->firstTime - SecondsPerMinute;
+        isListed = isListed || !isEarlier;
+        return isEarlier;
     });
-    if (std::ranges::none_of(list, [&](const AFInfo& entry) { return IsSamePath(entry.path, latest->path); }))
+    if (!isListed)
         list.push_back(*latest);
 }
 
@@ -231,16 +218,20 @@ QString SpareListFile(const CProject& project)
 
 QByteArray FormatListFile(const CProject& project, const std::vector<AFInfo>& list)
 {
-    QByteArray entries;
-    int count = 0;
+    SectionWriter lines;
+    lines.TextLine(FormatGuid(project.settings.guid));
+    lines.EmptyLines(1);
+    lines.Fields(std::ranges::count_if(list, &AFInfo::scanCount), Reserved());
     for (const AFInfo& file : list) {
         if (file.scanCount == 0)
             continue;
-        entries += FormatStored("%s\n\n%lf,%lf,%lf,%I64d,%I64d,%d,0\n", file.path, file.firstTime, file.lastTime,
-                                file.fileTime, file.scanCount, file.fileSize, file.health);
-        ++count;
+        lines.Line(ToStoredText(file.path));
+        lines.EmptyLines(1);
+        lines.Fields(Fixed{file.firstTime}, Fixed{file.lastTime}, Fixed{file.fileTime},
+                     Fixed{static_cast<double>(file.scanCount), 0}, Fixed{static_cast<double>(file.fileSize), 0},
+                     file.health, Reserved());
     }
-    return FormatStored("%s\n\n%d,0\n", FormatGuid(project.settings.guid), count) + entries;
+    return lines.TakeBytes();
 }
 
 std::vector<AFInfo> ParseListFile(const CProject& project, QByteArrayView content)
@@ -278,7 +269,7 @@ QByteArray FormatRecordedOrder(const QStringList& order, const std::vector<AFInf
     QByteArray lines = RecordedOrderKey + QByteArray("\n");
     for (const QString& name : order) {
         if (used.contains(name.toUpper()))
-            lines += FormatStored("%s\n", name);
+            lines += ToStoredText(name) + '\n';
     }
     return lines + '\n';
 }
@@ -306,7 +297,7 @@ std::vector<AFInfo> ParseIntact(const CProject& project, const std::optional<QBy
 
 int ScanAutoFiles(CProject& project, const AutoFileScan& scan)
 {
-    const std::vector<AFInfo> files = project.settings.autoFile.IsOn() ? FindFiles(project) : std::vector<AFInfo>();
+    std::vector<AFInfo> files = project.settings.autoFile.IsOn() ? FindFiles(project) : std::vector<AFInfo>();
     AutoFileState& state = project.autoFiles;
     // On a drive that is away nothing can be seen. A running series would begin anew, over the files that it has there.
     if (project.IsMeasuring() && files.empty() && !FileExists(GetDataBasePath(project)))
@@ -321,7 +312,7 @@ int ScanAutoFiles(CProject& project, const AutoFileScan& scan)
     auto list = scan.mode == AutoFileScanMode::Quick ? UpdateNewest(project, files) : std::nullopt;
     const bool isFullScan = !list;
     if (isFullScan)
-        list = ScanAll(project, files, scan);
+        list = ScanAll(project, std::move(files), scan);
 
     const std::scoped_lock dataLock(DataFileLock());
     const std::scoped_lock listLock(AutoFileListLock());
@@ -341,21 +332,24 @@ void SaveAFInfo(CProject& project)
         return;
     const ProjectUse use(project);
     std::unique_lock lock(AutoFileListLock());
-    const std::vector<AFInfo> list = project.autoFiles.list;
-    std::vector<AFInfo> series = list;
-    std::ranges::copy(project.autoFiles.filesAtHome, std::back_inserter(series));
+    std::vector<AFInfo> list = project.autoFiles.list;
+    std::vector<AFInfo> filesAtHome = project.autoFiles.filesAtHome;
     const QStringList order = project.autoFiles.recordedOrder;
     // A path that was remembered before the project moved is of no use.
     const QString spare = SpareListFile(project);
-    QString target = project.autoFiles.listFile == spare ? spare : OwnListFile(project);
+    const bool usesSpare = project.autoFiles.listFile == spare;
     lock.unlock();
+    QString target = OwnListFile(project);
+    if (usesSpare && !FileExists(target))
+        target = spare;
 
     if (list.empty()) {
         RemoveFile(target);
         return;
     }
-    const QByteArray content =
-        FormatListFile(project, list) + FormatRecordedOrder(order, series, project.autoFiles.onlineName);
+    QByteArray content = FormatListFile(project, list);
+    std::ranges::move(filesAtHome, std::back_inserter(list));
+    content += FormatRecordedOrder(order, list, project.autoFiles.onlineName);
     if (!WriteFileWithCrc(target, content, true)) {
         target = spare;
         WriteFileWithCrc(target, content, true);
@@ -382,7 +376,7 @@ int LoadAFInfo(CProject& project, std::vector<AFInfo>& list)
         state.recordedOrder = ParseRecordedOrder(*content);
     state.listUpdateTime = GetLocalTimeSeconds();
     list = std::move(loaded);
-    const auto isListed = [&known](const QString& found) { return known.contains(found.toUpper()); };
+    const auto isListed = [&known](const QString& found) { return known.contains(found); };
     return std::ranges::all_of(std::as_const(state.foundFiles), isListed) ? static_cast<int>(list.size()) : -1;
 }
 

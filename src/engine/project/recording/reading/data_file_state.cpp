@@ -253,11 +253,10 @@ bool UpdateDataFileInfo(CProject& project, bool showProgress)
 
     const QString dataFile = project.files.dataFile;
     const DataFileTimes times = AwaitDataFileTimes(project, dataFile);
-    if (times.blockCount == 0 && GetFileSize64(dataFile) > 0) {
-        const BlockFormat format = GetBlockFormat(project, dataFile);
-        if (format.changedValues && !FileExists(IndexFileFor(format, dataFile)))
-            condition.Set(ProjectState::IndexFileMissing);
-    }
+    const BlockFormat format = GetBlockFormat(project, dataFile);
+    if (times.blockCount == 0 && format.changedValues && GetFileSize64(dataFile) > 0 &&
+        !FileExists(IndexFileFor(format, dataFile)))
+        condition.Set(ProjectState::IndexFileMissing);
     if (times.status != DataFileStatus::Valid)
         condition.Set(ProjectState::DataFileCorrupt);
     condition.Assign(ProjectState::NoRecordedData, times.blockCount == 0 && !(autoFiles && HasAnyData(project)));
@@ -312,10 +311,9 @@ TimeRange RecordedRange(const CProject& project, bool allFiles)
 
 bool HasAnyData(const CProject& project)
 {
-    if (GetFileSize64(project.files.dataFile) > 0)
-        return true;
-    const std::scoped_lock lock(AutoFileListLock());
-    return std::ranges::any_of(project.autoFiles.list, [](const AFInfo& file) { return GetFileSize64(file.path) > 0; });
+    const std::vector<AFInfo> list = CopyAutoFileList(project);
+    return std::ranges::any_of(list, [](const AFInfo& file) { return GetFileSize64(file.path) > 0; }) ||
+           GetFileSize64(project.files.dataFile) > 0;
 }
 
 bool UsesMeasurementStarts(const CProject& project)
