@@ -476,20 +476,27 @@ TEST_F(RecordingFixture, TheSearchForSectionsGoesOnWhereItStoppedUnlessTheFileWa
     EXPECT_THAT(starts(), testing::ElementsAre(0, 20, 30));
 }
 
-TEST_F(RecordingFixture, TheSearchForSectionsReadsLittleOfALongRecording)
+TEST_F(RecordingFixture, TheSearchForSectionsReadsLittleOfALongRecordingUnlessItCouldMissOne)
 {
     const auto bytesRead = [] { return ReadTestFile("/proc/self/io").split(' ').value(1).split('\n')[0].toLongLong(); };
-    Prepare();
-    Record(0, 100'000, 1);
-    // This one left no gap, and only the project tells of it.
-    Record(100'000, 100'000, 1);
-    project->settings.measurementStarts.times = {Start, Start + 100'000};
-    Record(200'010, 100'000, 1);
+    for (const double interval : {0.5, 1.0}) {
+        project->settings.interval.seconds = static_cast<float>(interval);
+        Prepare();
+        Record(0, 100'000, 1);
+        // This one left no gap.
+        Record(100'000, 100'000, 1);
+        Record(200'010, 100'000, 1);
+        // On whole seconds that happens often, and the project file may be older than the data.
+        project->settings.measurementStarts.times = {Start};
+        if (interval < 1)
+            project->settings.measurementStarts.times.push_back(Start + 100'000 * interval);
 
-    const qint64 before = bytesRead();
-    std::vector<TimeValue> starts;
-    for (const IndexInfo& segment : BuildSegmentIndex(*project, dataFile))
-        starts.push_back(segment.time - Start);
-    EXPECT_LT(bytesRead() - before, QFileInfo(dataFile).size() / 2);
-    EXPECT_THAT(starts, testing::ElementsAre(0, 100'000, 200'010));
+        const qint64 before = bytesRead();
+        std::vector<double> starts;
+        for (const IndexInfo& segment : BuildSegmentIndex(*project, dataFile))
+            starts.push_back((segment.time - Start) / interval);
+        EXPECT_EQ(bytesRead() - before < QFileInfo(dataFile).size() / 2, interval < 1);
+        EXPECT_THAT(starts, testing::ElementsAre(0, 100'000, 200'010));
+        ASSERT_TRUE(QFile::remove(dataFile));
+    }
 }

@@ -69,9 +69,9 @@ std::int64_t ResumeSearch(std::vector<IndexInfo>& segments, const CProject& proj
     return searched.blockCount;
 }
 
-/// How many blocks after this one surely belong to its section, told by a few of them. Before a new measurement there
-/// is a gap, and then fewer scans than there was time for; of one that follows at once, the project has noted the
-/// start.
+/// How many blocks after this one surely belong to its section, told by a few of them. A new measurement begins at any
+/// millisecond, so its scans do not lie where the former ones would have gone on. Of one that does go on there, the
+/// project has noted the start.
 std::int64_t CountFollowing(BlockReader& blocks, std::int64_t number, const std::vector<TimeValue>& starts)
 {
     constexpr double Tolerance = 1e-5;
@@ -86,6 +86,10 @@ std::int64_t CountFollowing(BlockReader& blocks, std::int64_t number, const std:
         return 0; // Nobody has noted the starts of imported data.
     // The project's may have changed since. Scans lie whole microseconds apart.
     const double interval = std::round((timeOf(number + 1) - first) * MicrosecondsPerSecond) / MicrosecondsPerSecond;
+    // On whole seconds a quick restart leaves no trace in the times. Then the notes alone would tell, which a second
+    // copy, a client or an older project file lacks.
+    if (interval >= 1)
+        return 0;
     const auto goesOnFor = [&](std::int64_t count) {
         const TimeValue time = timeOf(number + count);
         return std::abs(time - first - static_cast<double>(count) * interval) < Tolerance &&
