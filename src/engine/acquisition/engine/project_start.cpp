@@ -201,8 +201,8 @@ void PrepareRun(CProject& project)
     WriteTrace("ZEL_AP2");
     MakeDeviceUpdateInfo(project);
     UpdateDevices(project);
+    InitScanHistory(project); // sets alarm levels, for which the stop would have to save the project again
     SaveConfiguration(project, true);
-    InitScanHistory(project);
     ResetRunState(project);
     // Also the suspended ones: the project may wait for its start, and whoever resumes them meanwhile must see that
     // they need to be prepared.
