@@ -476,27 +476,26 @@ TEST_F(RecordingFixture, TheSearchForSectionsGoesOnWhereItStoppedUnlessTheFileWa
     EXPECT_THAT(starts(), testing::ElementsAre(0, 20, 30));
 }
 
-TEST_F(RecordingFixture, TheSearchForSectionsReadsLittleOfALongRecordingUnlessItCouldMissOne)
+TEST_F(RecordingFixture, ALongRecordingIsSearchedForSectionsOnlyOnce)
 {
     const auto bytesRead = [] { return ReadTestFile("/proc/self/io").split(' ').value(1).split('\n')[0].toLongLong(); };
-    for (const double interval : {0.5, 1.0}) {
-        project->settings.interval.seconds = static_cast<float>(interval);
-        Prepare();
-        Record(0, 100'000, 1);
-        // This one left no gap.
-        Record(100'000, 100'000, 1);
-        Record(200'010, 100'000, 1);
-        // On whole seconds that happens often, and the project file may be older than the data.
-        project->settings.measurementStarts.times = {Start};
-        if (interval < 1)
-            project->settings.measurementStarts.times.push_back(Start + 100'000 * interval);
-
-        const qint64 before = bytesRead();
-        std::vector<double> starts;
+    const auto starts = [this] {
+        ForgetRecordedPositions(*project); // as after a start of the program
+        std::vector<TimeValue> times;
         for (const IndexInfo& segment : BuildSegmentIndex(*project, dataFile))
-            starts.push_back((segment.time - Start) / interval);
-        EXPECT_EQ(bytesRead() - before < QFileInfo(dataFile).size() / 2, interval < 1);
-        EXPECT_THAT(starts, testing::ElementsAre(0, 100'000, 200'010));
-        ASSERT_TRUE(QFile::remove(dataFile));
-    }
+            times.push_back(segment.time - Start);
+        return times;
+    };
+    Prepare();
+    Record(0, 200'000, 1);
+    Record(200'000, 100'000, 1);
+    EXPECT_THAT(starts(), testing::ElementsAre(0, 200'000));
+    Record(300'000, 1000, 1);
+    const qint64 before = bytesRead();
+    EXPECT_THAT(starts(), testing::ElementsAre(0, 200'000, 300'000));
+    EXPECT_LT(bytesRead() - before, QFileInfo(dataFile).size() / 2);
+
+    WriteTestFile(dataFile, ReadTestFile(dataFile).remove(26, 250'000 * 26));
+    Record(301'000, 250'000, 1);
+    EXPECT_THAT(starts(), testing::ElementsAre(0, 300'000, 301'000));
 }

@@ -1,7 +1,10 @@
 #include "engine/project/recording/reading/data_file_state.h"
 
+#include "common/files/crc_trailer.h"
+#include "common/files/file_content.h"
 #include "common/files/file_work.h"
 #include "common/files/files.h"
+#include "common/files/folders.h"
 #include "common/files/paths.h"
 #include "common/system/program_state.h"
 #include "engine/project/dataops/autofiles/auto_file_list.h"
@@ -19,15 +22,47 @@
 #include "engine/project/scan/time_base.h"
 #include "engine/settings/startup/startup_settings.h"
 
+#include <QCryptographicHash>
+#include <QStandardPaths>
+
 #include <algorithm>
 #include <cmath>
+#include <cstring>
 #include <limits>
 
 namespace {
 
-// In a search for section starts: where less could be passed over, a disk reads on sooner than it seeks.
-constexpr std::int64_t LeastBytesRead = 256 * 1024;
-constexpr std::int64_t LeastBytesPassed = 16 * LeastBytesRead;
+constexpr int BlocksPerProgressStep = 1000;
+/// What is read in a moment is not worth a file.
+constexpr std::int64_t BytesWorthKeeping = 4 * 1024 * 1024;
+
+/// Where the search of a long recording is kept for the next time the program runs. If it is lost, all is read again.
+QString KeptSearchFile(const QString& dataFile)
+{
+    const QByteArray name = QCryptographicHash::hash(dataFile.toUtf8(), QCryptographicHash::Sha256).toHex();
+    return QStandardPaths::writableLocation(QStandardPaths::GenericCacheLocation) + "/zelk/sections/" + name;
+}
+
+void KeepSearch(const QString& dataFile, const SearchedSections& searched)
+{
+    std::vector<IndexInfo> entries{{0, searched.blockCount}, searched.lastBlock};
+    entries.insert(entries.end(), searched.segments.begin(), searched.segments.end());
+    const QString file = KeptSearchFile(dataFile);
+    if (EnsureDirectoryExists(file, true))
+        WriteFileWithCrc(file, QByteArrayView(std::as_bytes(std::span(entries))), true);
+}
+
+SearchedSections ReadKeptSearch(const QString& dataFile)
+{
+    QByteArray bytes = ReadFileToBuffer(KeptSearchFile(dataFile), true);
+    if (!VerifyBufferCrc(bytes, CrcCheck::Strict))
+        return {};
+    StripCrcTrailerFromBuffer(bytes);
+    std::vector<IndexInfo> entries(bytes.size() / sizeof(IndexInfo));
+    std::memcpy(entries.data(), bytes.constData(), entries.size() * sizeof(IndexInfo));
+    return entries.size() < 3 ? SearchedSections()
+                              : SearchedSections{entries[0].position, entries[1], {entries.begin() + 2, entries.end()}};
+}
 
 /// Among those that are there already.
 void AddKeptStarts(std::vector<IndexInfo>& segments, const CProject& project, BlockReader& blocks, TimeRange range)
@@ -57,8 +92,10 @@ IndexInfo StampOf(BlockReader& blocks, std::int64_t number)
 std::int64_t ResumeSearch(std::vector<IndexInfo>& segments, const CProject& project, BlockReader& blocks)
 {
     std::unique_lock lock(DataFileLock());
-    const SearchedSections searched = project.recorded.searchedFiles[blocks.Path()];
+    SearchedSections searched = project.recorded.searchedFiles[blocks.Path()];
     lock.unlock();
+    if (searched.blockCount == 0 && blocks.Position(blocks.Count()) >= BytesWorthKeeping)
+        searched = ReadKeptSearch(blocks.Path());
     if (searched.blockCount == 0 || searched.blockCount > blocks.Count() ||
         searched.segments.front().time != segments.front().time)
         return 0;
@@ -69,70 +106,26 @@ std::int64_t ResumeSearch(std::vector<IndexInfo>& segments, const CProject& proj
     return searched.blockCount;
 }
 
-/// How many blocks after this one surely belong to its section, told by a few of them. A new measurement begins at any
-/// millisecond, so its scans do not lie where the former ones would have gone on. Of one that does go on there, the
-/// project has noted the start.
-std::int64_t CountFollowing(BlockReader& blocks, std::int64_t number, const std::vector<TimeValue>& starts)
-{
-    constexpr double Tolerance = 1e-5;
-    constexpr double MicrosecondsPerSecond = 1e6;
-    const auto timeOf = [&blocks](std::int64_t other) {
-        const BlockBytes block = blocks.ValidBlock(other);
-        return block.empty() ? std::nan("") : DecodeBlockTime(blocks.Format().indexType, block).time;
-    };
-    const TimeValue first = timeOf(number);
-    const auto start = std::ranges::upper_bound(starts, first + Tolerance);
-    if (start == starts.begin())
-        return 0; // Nobody has noted the starts of imported data.
-    // The project's may have changed since. Scans lie whole microseconds apart.
-    const double interval = std::round((timeOf(number + 1) - first) * MicrosecondsPerSecond) / MicrosecondsPerSecond;
-    // On whole seconds a quick restart leaves no trace in the times. Then the notes alone would tell, which a second
-    // copy, a client or an older project file lacks.
-    if (interval >= 1)
-        return 0;
-    const auto goesOnFor = [&](std::int64_t count) {
-        const TimeValue time = timeOf(number + count);
-        return std::abs(time - first - static_cast<double>(count) * interval) < Tolerance &&
-               (start == starts.end() || *start > time + Tolerance);
-    };
-    const std::int64_t leastStep = LeastBytesRead / blocks.Format().blockLength + 1;
-    std::int64_t count = 0;
-    std::int64_t step = leastStep;
-    for (; goesOnFor(count + step); step *= 2)
-        count += step;
-    for (; step >= leastStep; step /= 2)
-        count += goesOnFor(count + step) ? step : 0;
-    return count;
-}
-
 void AddFlaggedBlocks(std::vector<IndexInfo>& segments, const CProject& project, BlockReader& blocks, bool showProgress)
 {
     const std::int64_t first = ResumeSearch(segments, project, blocks);
-    std::unique_lock startsLock(DataFileLock());
-    const std::vector<TimeValue> starts = project.settings.measurementStarts.times;
-    startsLock.unlock();
     // Without a lock, which the caller may hold.
     const auto search = [&](const WorkReport& report) {
-        const int length = blocks.Format().blockLength;
-        std::int64_t bytesRead = LeastBytesRead;
-        for (std::int64_t number = first; number < blocks.Count();) {
-            const std::int64_t end = std::min(number + bytesRead / length + 1, blocks.Count());
-            for (; number < end; ++number) {
-                const BlockBytes block = blocks.Block(number);
-                const BlockTime stamp = DecodeBlockTime(blocks.Format().indexType, block);
-                if (stamp.flags.Has(BlockFlag::SectionStart) && stamp.time != segments.front().time &&
-                    CheckBlockCrc(blocks.Format(), block))
-                    segments.push_back({stamp.time, blocks.Position(number)});
-            }
-            report(static_cast<double>(number) / static_cast<double>(blocks.Count()));
-            const std::int64_t passed = CountFollowing(blocks, number - 1, starts);
-            bytesRead = passed * length > LeastBytesPassed ? LeastBytesRead : 2 * bytesRead;
-            number += passed;
+        for (std::int64_t number = first; number < blocks.Count(); ++number) {
+            const BlockBytes block = blocks.Block(number);
+            const BlockTime stamp = DecodeBlockTime(blocks.Format().indexType, block);
+            if (stamp.flags.Has(BlockFlag::SectionStart) && stamp.time != segments.front().time &&
+                CheckBlockCrc(blocks.Format(), block))
+                segments.push_back({stamp.time, blocks.Position(number)});
+            if (number % BlocksPerProgressStep == 0)
+                report(static_cast<double>(number) / static_cast<double>(blocks.Count()));
         }
     };
     const std::int64_t bytes = blocks.Position(blocks.Count()) - blocks.Position(first);
     DoFileWork(showProgress ? bytes : 0, text::PreparingProject, BusyFlag::NoCancel, search);
     SearchedSections searched{blocks.Count(), StampOf(blocks, blocks.Count() - 1), segments};
+    if (bytes >= BytesWorthKeeping)
+        KeepSearch(blocks.Path(), searched);
     const std::scoped_lock lock(DataFileLock());
     project.recorded.searchedFiles[blocks.Path()] = std::move(searched);
 }
