@@ -18,6 +18,7 @@
 #include "features/batch/file/batch_packing.h"
 #include "features/batch/file/electronic_record.h"
 #include "features/export/export_queue.h"
+#include "platform/drive_calls.h"
 #include "support/batch_rig.h"
 #include "support/file_size_limit.h"
 #include "support/mounted_drive.h"
@@ -320,6 +321,19 @@ TEST_F(ElectronicRecord, WaitsForItsDriveInsteadOfHidingUnderTheMountPoint)
     EXPECT_EQ(listed(), 2u);
     EXPECT_FALSE(QFile::exists(TestPath("Line~00001.dat")));
     engine.Stop(*project);
+}
+
+TEST_F(ElectronicRecord, ARecordingOnASilentDriveIsNotTakenForAnEmptyOne)
+{
+    WriteTestFile(TestPath("far/Oven.dat"), "scans");
+    const auto isSilent = std::make_shared<std::atomic<bool>>(true);
+    platform::StandInForDrive(
+        TestPath("far"), [isSilent] { isSilent->wait(true); }, std::chrono::milliseconds(200));
+    BatchMembers members;
+    EXPECT_FALSE(AddBatchData(members, *project, TestPath("far/Oven.dat")));
+    EXPECT_TRUE(AddBatchData(members, *project, TestPath("None.dat")));
+    *isSilent = false;
+    isSilent->notify_all();
 }
 
 TEST_F(ElectronicRecord, MembersBeyondFourGigabytesAreRefusedBeforeAnythingIsWritten)

@@ -6,6 +6,7 @@
 #include "common/files/file_content.h"
 #include "common/files/file_work.h"
 #include "common/files/files.h"
+#include "common/files/path_substitutions.h"
 #include "common/files/paths.h"
 #include "common/format.h"
 #include "common/log/log.h"
@@ -36,6 +37,7 @@
 #include "features/batch/file/batch_paths.h"
 #include "features/batch/file/batch_project.h"
 #include "features/window_layouts/project_window_manager.h"
+#include "platform/file_system.h"
 
 #include <QScopeGuard>
 
@@ -336,7 +338,13 @@ void AddBatchEventLog(BatchMembers& members, CProject& project, TimeRange range)
 
 bool AddBatchData(BatchMembers& members, const CProject& project, const QString& dataFile, bool withIndex)
 {
-    if (dataFile.isEmpty() || !FileExists(dataFile) || GetFileSize64(dataFile) == 0) {
+    using enum platform::FileError;
+    const auto status = platform::GetFileStatus(ApplyPathSubstitutions(dataFile));
+    // A drive that is silent just now tells nothing of its files.
+    if (!status && !dataFile.isEmpty() && platform::LastFileError() != NotFound &&
+        platform::LastFileError() != PathNotFound)
+        return false;
+    if (!status || status->size == 0) {
         members.Add(batch_member::Data, {});
         return true;
     }
