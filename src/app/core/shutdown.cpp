@@ -70,7 +70,7 @@ constexpr double WebGraceSeconds = 5;
 constexpr double ProjectGraceSeconds = 15;
 constexpr double ForcedGraceSeconds = 2;
 constexpr double ClientGraceSeconds = 10;
-constexpr double BatchOrderGraceSeconds = 5;
+constexpr int MostPassesWithoutOrder = 100; ///< of the tick
 constexpr double OutputSeconds = 5;
 constexpr char OutputsLeftOn[] = "These outputs could not be switched off, and may still be on: %s";
 constexpr double LongestOutputWaitSeconds = 8; ///< for devices that were away
@@ -368,11 +368,10 @@ void Shutdown::OnStopRequest()
 {
     if (m_forced || DismissDialog() || m_busy || TheApp().GetStartPhase() != StartPhase::Started)
         return;
-    // The tick carries them out one by one. A silent drive can hold them up.
+    // The tick carries them out one by one. On a slow drive a single pass may take it a minute.
     const std::ptrdiff_t orders = CountAcceptedBatchOrders();
-    if (std::exchange(m_awaitedOrders, orders) != orders)
-        m_lastOrderTime = GetPerformanceSeconds();
-    if (orders > 0 && GetPerformanceSeconds() - m_lastOrderTime < BatchOrderGraceSeconds)
+    m_passesWithoutOrder = std::exchange(m_awaitedOrders, orders) == orders ? m_passesWithoutOrder + 1 : 0;
+    if (orders > 0 && m_passesWithoutOrder < MostPassesWithoutOrder)
         return;
     m_forced = true;
     WriteTraceText("Shutdown requested");

@@ -42,7 +42,7 @@ private:
     std::function<void()> m_onFinished;
     QTimer m_quitTimer;
     double m_requestTime = 0;
-    double m_lastOrderTime = 0;
+    int m_passesWithoutOrder = 0;
     std::ptrdiff_t m_awaitedOrders = 0; ///< for batches, before a stop request is followed
     bool m_resumeLater = false;         ///< the projects that are stopped stay in the autostart list
     bool m_interrupted = false;         ///< a signal has ended the measurements of a desktop instance
