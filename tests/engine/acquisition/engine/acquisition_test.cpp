@@ -24,6 +24,7 @@
 #include "engine/project/lifecycle/project_lifecycle.h"
 #include "engine/project/model/open_projects.h"
 #include "engine/project/queues/command_queue.h"
+#include "engine/project/recording/autofiles/series_order.h"
 #include "engine/project/recording/format/data_file_index.h"
 #include "engine/project/recording/reading/recorded_data_reader.h"
 #include "engine/project/recording/writing/export_line.h"
@@ -888,6 +889,23 @@ TEST_F(Acquisition, TheFileOfAnOutageIsNotTakenForTheOldest)
     engine.Stop(*project);
     EXPECT_EQ(QDir(TestPath("home")).entryList({"*.dat"}).join(' '),
               "Plant~00005.dat Plant~00006.dat Plant~00007.dat Plant~00008.dat");
+}
+
+TEST_F(Acquisition, AReturnHomeReadsNoFileAgainThatTheListThereKnows)
+{
+    RecordBesideAlternativeFolder({});
+    engine.Run(3100, 10);
+    ASSERT_TRUE(QDir().rename(TestPath("home"), TestPath("away")));
+    engine.Run(1250, 10);
+    ASSERT_TRUE(project->saving.inAlternativeFolder);
+    const QString known = TestPath("away/Plant~00001.dat");
+    const std::int64_t written = ModifiedTime(known);
+    WriteTestFile(known, QByteArray(ReadTestFile(known).size(), 'x'));
+    ASSERT_TRUE(platform::SetFileModifiedTime(known, written));
+    ASSERT_TRUE(QDir().rename(TestPath("away"), TestPath("home")));
+    engine.Run(1250, 10);
+    ASSERT_FALSE(project->saving.inAlternativeFolder);
+    EXPECT_FALSE(project->run.condition.Has(ProjectState::DataFileCorrupt)) << "it was read";
 }
 
 TEST_F(Acquisition, TheLastScansComeHomeAlsoWhenTheProjectIsClosedRightAfterItsDriveHasGone)

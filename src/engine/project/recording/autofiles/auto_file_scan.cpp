@@ -113,11 +113,14 @@ QHash<QString, AFInfo> ByPath(const std::vector<AFInfo>& list)
 
 std::vector<AFInfo> ScanAll(CProject& project, std::vector<AFInfo> files, const AutoFileScan& scan)
 {
-    // While the project records, its list is newer than the list file.
+    // While the project records, its list is newer than the list file. But one that comes home has another folder's.
     std::vector<AFInfo> stored = CopyAutoFileList(project);
-    if (!project.IsMeasuring())
+    QHash<QString, AFInfo> known = ByPath(stored);
+    if (!project.IsMeasuring() ||
+        std::ranges::none_of(files, [&](const AFInfo& file) { return known.contains(file.path); })) {
         LoadAFInfo(project, stored);
-    const QHash<QString, AFInfo> known = ByPath(stored);
+        known = ByPath(stored);
+    }
     const bool withIndexes =
         scan.mode == AutoFileScanMode::FullWithIndexes && project.settings.format.saveMode == SaveMode::ChangedValues;
     std::optional<PercentProgress> progress;
