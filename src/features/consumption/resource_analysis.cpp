@@ -58,10 +58,10 @@ public:
     bool LacksReading(const RecordedDataReader& reader) const { return m_isCounter && !ValueIn(reader); }
 
     /// A counter goes on from a reading before.
-    void Recall(std::optional<double> reading)
+    void Recall(CounterReading reading)
     {
-        m_last = reading;
-        m_wraps.Learn(0, 0);
+        m_last = reading.value;
+        m_readingTime = reading.time;
     }
     void Watched(CounterWraps wraps) { m_wraps = wraps; }
     int Position() const { return m_position; }
@@ -173,8 +173,10 @@ private:
         std::vector<int> positions;
         std::ranges::transform(returned, std::back_inserter(positions), &BarMeter::Position);
         const auto readings = FindEarlierReadings(m_project, positions, {0, m_bars.front().start}, IgnoredCounters());
-        for (std::size_t index = 0; index < positions.size(); ++index)
-            returned[index]->Recall(readings[index]);
+        for (std::size_t index = 0; index < positions.size(); ++index) {
+            if (readings[index])
+                returned[index]->Recall(*readings[index]);
+        }
         m_missing.erase(returned.begin(), returned.end());
     }
 

@@ -316,6 +316,7 @@ TEST(CounterWraps, TellAFastCounterFromOneThatWasReset)
     for (const double maximum : {65536., 4294967295., 0.})
         EXPECT_EQ(consumed(maximum, {40000, 40010, 0, 10}), 20) << "reset";
     EXPECT_EQ(consumed(65536, {40000, 40000, 0, 0}), 0) << "reset while it stood";
+    EXPECT_EQ(consumed(65536, {40000, 5, 15}), 15) << "reset after the first reading";
     EXPECT_EQ(consumed(65536, {65000, 65010, 20}), 556);
     EXPECT_EQ(consumed(65536, {40000, 40000, 40001, 3000}), 28536) << "much at once after a night without consumption";
     EXPECT_EQ(consumed(65536, {65535, 65535, 0, 0}), 1) << "a slow one";

@@ -7,7 +7,7 @@
 
 void CounterWraps::Learn(double rise, double seconds)
 {
-    m_largestRise = std::max(m_largestRise.value_or(0), rise);
+    m_largestRise = std::max(m_largestRise, rise);
     if (seconds > 0) {
         m_counted += rise;
         m_seconds += seconds;
@@ -17,14 +17,17 @@ void CounterWraps::Learn(double rise, double seconds)
 std::optional<double> CounterWraps::Find(double lastReading, double reading, double maximum, double seconds)
 {
     constexpr double FallThatCounts = 0.1;
-    constexpr double IncredibleHaste = 100;
+    constexpr double IncredibleHaste = 30;
+    constexpr double LeastHaste = 0.01; ///< of the range, also for a counter that stood
+    constexpr double NearZero = 0.0001;
     const auto hasFallen = [&](double top) {
         return lastReading > reading + Tolerance + std::abs(top) * FallThatCounts;
     };
-    const double usual = m_largestRise.value_or(0) + (m_seconds > 0 ? m_counted / m_seconds * seconds : 0);
+    const double expected = m_seconds > 0 ? m_counted / m_seconds * std::max(seconds, 0.0) : 0;
+    const double usual = m_largestRise + expected;
     const double rise = maximum - lastReading + reading;
-    const bool looksReset =
-        m_largestRise && reading <= usual && rise > std::max(usual * IncredibleHaste, maximum / IncredibleHaste);
+    const bool looksReset = reading <= std::max(expected, maximum * NearZero) &&
+                            rise > std::max(usual * IncredibleHaste, maximum * LeastHaste);
     if (maximum != 0 && lastReading <= maximum && hasFallen(maximum) && !looksReset) {
         Learn(rise, seconds);
         return maximum;

@@ -224,14 +224,14 @@ bool BeginsPeriod(const TotalizerInfo& totalizer, TimeValue start, TimeValue tim
            (isBefore(totalizer.periodStart) && isBefore(TotalizerPeriodStart(totalizer, totalizer.periodStart)));
 }
 
-/// Knows the counter's mean pace in this period. One that goes on from before the measurement may have been reset.
+/// Knows the counter's mean pace in this period. That hides its bursts, so it does not tell how far one comes from 0.
 CounterWraps WrapsAtPace(const TotalizerInfo& totalizer, TimeValue time)
 {
     CounterWraps wraps;
     const double step = time - totalizer.lastStepTime;
     const double counted = std::max(totalizer.lastStepTime - totalizer.periodStart, 0.0);
-    if (step > 0 && (totalizer.lastStepTime == 0 || counted > 0 || totalizer.sum > 0))
-        wraps.Learn(totalizer.sum * step / (counted + step), step);
+    if (step > 0)
+        wraps.Learn(totalizer.sum * step / (counted + step), 0);
     return wraps;
 }
 
@@ -414,7 +414,8 @@ UpnValue TotalizerInfo::Step(UpnValue value, std::optional<double> counterMaximu
 {
     if (time != lastStepTime) {
         const CounterWraps wraps = WrapsAtPace(*this, time);
-        const TimeValue lastTime = std::exchange(lastStepTime, time);
+        // What a counter counts while it cannot be read comes with its next reading.
+        const TimeValue lastTime = value.IsValid() ? std::exchange(lastStepTime, time) : lastStepTime;
         if (const TimeValue start = TotalizerPeriodStart(*this, time); BeginsPeriod(*this, start, time)) {
             periodStart = start;
             sum = 0;

@@ -10,6 +10,9 @@
 
 #include <gtest/gtest.h>
 
+#include <map>
+#include <numeric>
+#include <ranges>
 #include <utility>
 
 namespace {
@@ -268,6 +271,22 @@ TEST(Totalizer, AFastCounterIsCountedWholeAndOneThatIsResetOnlyOnce)
         EXPECT_EQ(total([rise](int scan) { return std::fmod(170 + rise * scan, 1000); }), rise * 999);
     EXPECT_EQ(total([](int scan) { return scan < 500 ? scan : scan - 500; }), 998);
     EXPECT_EQ(total([](int scan) { return scan < 500 ? 600 : 200; }), 600) << "all at once";
+
+    // Over three hours, and not read for 70 minutes.
+    const auto sumOf = [](char unit, const auto& reading) {
+        TotalizerInfo totalizer{.unit = unit};
+        totalizer.Reset(Noon);
+        std::map<TimeValue, double> sums;
+        for (int minute = 0; minute < 180; ++minute) {
+            const bool isMissing = minute >= 30 && minute < 100;
+            totalizer.Step(isMissing ? MissingValue : ValidValue(reading(minute)), 100000, Noon + minute * 60);
+            sums[totalizer.periodStart] = totalizer.sum;
+        }
+        const auto all = std::views::values(sums);
+        return std::accumulate(all.begin(), all.end(), 0.0);
+    };
+    EXPECT_EQ(sumOf('H', [](int minute) { return minute < 95 ? 40000 + minute : minute - 95; }), 29 + 84) << "reset";
+    EXPECT_EQ(sumOf('D', [](int minute) { return (90000 + minute * 100) % 100000; }), 17900) << "rolled over";
 
     TotalizerInfo recalled;
     recalled.Reset(Noon);

@@ -30,11 +30,11 @@ public:
     bool HasValue() const { return m_hasValue; }
 
     /// A counter that is missing at the beginning goes on from its reading before.
-    void Recall(double reading)
+    void Recall(CounterReading reading)
     {
-        m_startReading = m_lastReading = reading;
+        m_startReading = m_lastReading = reading.value;
+        m_readingTime = reading.time;
         m_isBegun = true;
-        m_wraps.Learn(0, 0);
     }
 
     double Running() const { return m_running; }
@@ -190,7 +190,7 @@ void RecallReadings(CProject& project, std::span<TotalizerInfo> totalizers, Time
     const double longest = std::min(LongestOutage, MostScans * project.settings.interval.seconds);
     const auto readings = FindEarlierReadings(project, positions, {periodStart - longest, periodStart});
     for (std::size_t index = 0; index < counters.size(); ++index)
-        counters[index]->lastValue = readings[index].value_or(TotalizerInfo::NoValue);
+        counters[index]->lastValue = readings[index] ? readings[index]->value : TotalizerInfo::NoValue;
 }
 
 /// As the measurement does, so that they go on from where it left them. Cancelling leaves them as they were, and gives
@@ -235,25 +235,25 @@ bool AddRecordedScans(CProject& project, std::vector<TotalizerInfo>& totalizers,
 
 } // namespace
 
-std::vector<std::optional<double>> FindEarlierReadings(CProject& project, std::span<const int> positions,
-                                                       TimeRange range, std::optional<double> ignoreUpTo)
+std::vector<std::optional<CounterReading>> FindEarlierReadings(CProject& project, std::span<const int> positions,
+                                                               TimeRange range, std::optional<double> ignoreUpTo)
 {
-    std::vector<std::optional<double>> readings(positions.size());
+    std::vector<std::optional<CounterReading>> readings(positions.size());
     const TimeValue before = range.last;
     const TimeValue oldest = std::max(RecordedDataReader(project).Range().first, range.first);
     // Most are found at once, and the others cost no more than twice what they lie back.
     TimeValue from = before;
-    const auto isMissing = [](const std::optional<double>& reading) { return !reading; };
+    const auto isMissing = [](const std::optional<CounterReading>& reading) { return !reading; };
     for (double length = SecondsPerHour; from > oldest && std::ranges::any_of(readings, isMissing); length *= 2) {
         const TimeRange window{before - length, std::exchange(from, before - length)};
         RecordedDataReader reader(project, {.range = window, .channels = {positions.begin(), positions.end()}});
-        std::vector<std::optional<double>> found(positions.size());
+        std::vector<std::optional<CounterReading>> found(positions.size());
         for (const BlockSpan& span : reader.FindSpans(window)) {
             for (reader.SeekBlock(span.first); reader.Next() && reader.BlockNumber() < span.end;) {
                 for (std::size_t index = 0; index < positions.size(); ++index) {
                     const ComputedValue value = reader.Value(positions[index]);
                     if (reader.Time() < before && IsStatusValid(value.status) && !(value.value <= ignoreUpTo))
-                        found[index] = value.value;
+                        found[index] = {reader.Time(), value.value};
                 }
             }
         }
@@ -266,7 +266,7 @@ std::vector<std::optional<double>> FindEarlierReadings(CProject& project, std::s
 std::vector<CounterWraps> WatchCounters(const CProject& project, RecordedDataReader& reader,
                                         std::span<const int> positions, std::optional<double> ignoreUpTo)
 {
-    constexpr int ScansAround = 5;
+    constexpr int ScansBefore = 5;
     std::vector<CounterWraps> wraps(positions.size());
     const auto mayWrap = [&](int position) {
         return position >= 0 && project.channels[position].settings.type == ChannelType::Integrator &&
@@ -276,26 +276,20 @@ std::vector<CounterWraps> WatchCounters(const CProject& project, RecordedDataRea
         return wraps;
 
     const std::int64_t block = reader.BlockNumber();
-    struct Reading {
-        TimeValue time = 0;
-        double value = 0;
-    };
-    std::vector<Reading> last(positions.size());
-    reader.SeekBlock(std::max<std::int64_t>(block - ScansAround, 0));
-    for (int scans = 0; scans <= 2 * ScansAround && reader.Next(); ++scans) {
+    std::vector<CounterReading> last(positions.size());
+    reader.SeekBlock(std::max<std::int64_t>(block - ScansBefore, 0));
+    while (reader.Next() && reader.BlockNumber() < block) {
         for (std::size_t index = 0; index < positions.size(); ++index) {
             if (!mayWrap(positions[index]))
                 continue;
             const ComputedValue value = reader.Value(positions[index]);
             if (!IsStatusValid(value.status) || value.value <= ignoreUpTo)
                 continue;
-            const Reading before = std::exchange(last[index], {reader.Time(), value.value});
+            const CounterReading before = std::exchange(last[index], {reader.Time(), value.value});
             if (before.time != 0 && value.value >= before.value)
                 wraps[index].Learn(value.value - before.value, reader.Time() - before.time);
         }
     }
-    reader.SeekBlock(block);
-    reader.Next();
     return wraps;
 }
 

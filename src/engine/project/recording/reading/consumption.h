@@ -49,12 +49,17 @@ struct ConsumptionOptions {
     std::span<ConsumptionReset> resets = {}; ///< none, or one for each channel
 };
 
+struct CounterReading {
+    TimeValue time = 0;
+    double value = 0;
+};
+
 /// The latest valid reading of each channel in a range. Those up to `ignoreUpTo` do not count. For a channel that has
 /// none, it reads the whole range.
-std::vector<std::optional<double>> FindEarlierReadings(CProject& project, std::span<const int> positions,
-                                                       TimeRange range, std::optional<double> ignoreUpTo = {});
+std::vector<std::optional<CounterReading>> FindEarlierReadings(CProject& project, std::span<const int> positions,
+                                                               TimeRange range, std::optional<double> ignoreUpTo = {});
 
-/// For the counters among the channels, how fast they run around the scan that was just read. So the first fall can be
+/// For the counters among the channels, how fast they ran before the scan that was just read. So the first fall can be
 /// judged, too.
 std::vector<CounterWraps> WatchCounters(const CProject& project, RecordedDataReader& reader,
                                         std::span<const int> positions, std::optional<double> ignoreUpTo);
