@@ -34,7 +34,9 @@ Target FindTarget(const QString& path)
     target.name = QFile::encodeName(PathAsWritten(path));
     look(lstat);
     if (!target.exists && errno == ENOENT) {
-        if (const QByteArray written = std::exchange(target.name, NameInOtherCase(path)); target.name != written)
+        const SpelledName other = NameInOtherCase(path);
+        target.name = other.name;
+        if (other.isThere)
             look(lstat);
     }
     // A link stays a link: the file it points to is replaced.

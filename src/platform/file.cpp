@@ -127,8 +127,9 @@ OwnedDescriptor Open(const QString& path, OpenMode mode, Share share)
     OwnedDescriptor file = mayExist ? openAs(written, O_CREAT) : OwnedDescriptor();
     QByteArray name = written;
     if (file.Get() < 0 && (!mayExist || errno == ENOENT)) {
-        name = mayExist ? NameInOtherCase(path) : NativeName(path);
-        if (name != written || (flags & O_CREAT) != 0)
+        const SpelledName other = mayExist ? NameInOtherCase(path) : SpelledName{NativeName(path)};
+        name = other.name;
+        if (other.isThere || (flags & O_CREAT) != 0)
             file.Reset(openAs(name).Take());
         else
             errno = ENOENT;

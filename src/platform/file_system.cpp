@@ -13,7 +13,6 @@
 #include <cstdio>
 #include <cstdlib>
 #include <memory>
-#include <utility>
 
 #include <fcntl.h>
 #include <linux/magic.h>
@@ -64,7 +63,7 @@ std::optional<FileStatus> StatusOf(const QByteArray& name)
 }
 
 struct FoundFile {
-    QByteArray name;
+    QByteArray name; ///< empty if there is none
     std::optional<FileStatus> status;
 };
 
@@ -80,14 +79,36 @@ FoundFile FindFile(const QString& path)
     if (stat(name.constData(), &status) == 0)
         return {name, ToFileStatus(name, status)};
     if (errno == ENOENT) {
-        const QByteArray written = std::exchange(name, NameInOtherCase(path));
-        // On this computer, drive C: may only now have been made.
-        if (name == written && IsMakingDriveCall()) {
+        const SpelledName other = NameInOtherCase(path);
+        if (!other.isThere) {
             FailWith(ENOENT);
-            return {name, std::nullopt};
+            return {};
         }
+        name = other.name;
     }
     return {name, StatusOf(name)};
+}
+
+struct Listing {
+    QByteArray folder;
+    std::optional<QStringList> names;
+    QSet<QString> notFiles;
+};
+
+Listing ReadFolder(const QString& folder)
+{
+    Listing listing;
+    if (!folder.isEmpty() && !folder.contains(QChar::Null)) {
+        listing.folder = QFile::encodeName(PathAsWritten(folder));
+        listing.names = ReadFolderNames(listing.folder, &listing.notFiles);
+    }
+    if (!listing.names && (listing.folder.isEmpty() || errno == ENOENT)) {
+        listing.folder = NativeName(folder);
+        listing.names = ReadFolderNames(listing.folder, &listing.notFiles);
+    }
+    if (!listing.names)
+        FailWith(errno);
+    return listing;
 }
 
 /// Makes the call for the path's drive. It must own what it uses.
@@ -189,14 +210,8 @@ std::optional<FileStatus> FindFirstFile(const QString& pattern)
 std::optional<std::vector<FileStatus>> ListFolder(const QString& folder, const QString& pattern)
 {
     Drive* const drive = FindDrive(folder);
-    const QByteArray nativeFolder = CallDrive(drive, [folder] { return NativeName(folder); });
-    const auto notFiles = std::make_shared<QSet<QString>>();
-    std::optional<QStringList> names = CallDrive(drive, [nativeFolder, notFiles] {
-        std::optional<QStringList> found = ReadFolderNames(nativeFolder, notFiles.get());
-        if (!found)
-            FailWith(errno);
-        return found;
-    });
+    const Listing listing = CallDrive(drive, [folder] { return ReadFolder(folder); });
+    std::optional<QStringList> names = listing.names;
     if (!names)
         return std::nullopt;
     names->removeIf([&](const QString& name) { return !MatchesFilePattern(name, pattern); });
@@ -204,9 +219,9 @@ std::optional<std::vector<FileStatus>> ListFolder(const QString& folder, const Q
     std::vector<FileStatus> entries;
     entries.reserve(names->size());
     for (const QString& name : *names) {
-        const QByteArray path = nativeFolder + '/' + QFile::encodeName(name);
+        const QByteArray path = listing.folder + '/' + QFile::encodeName(name);
         // A link may lead to another drive. One that is mounted in this folder need not be asked what it is.
-        Drive* const other = !drive && notFiles->contains(name) ? FindDrive(folder + '/' + name) : nullptr;
+        Drive* const other = !drive && listing.notFiles.contains(name) ? FindDrive(folder + '/' + name) : nullptr;
         if (other && IsMountedAt(*other, path))
             entries.push_back({.name = name, .isFolder = true});
         else if (auto status = CallDrive(other ? other : drive, [path] { return StatusOf(path); }))

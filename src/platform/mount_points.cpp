@@ -78,7 +78,7 @@ std::uint64_t GetMountId(const QString& folder)
         struct statx status;
         int result = ask(QFile::encodeName(PathAsWritten(folder)), status);
         if (result != 0 && errno == ENOENT)
-            result = ask(NameInOtherCase(folder), status);
+            result = ask(NameInOtherCase(folder).name, status);
         return result == 0 && (status.stx_mask & STATX_MNT_ID) != 0 ? status.stx_mnt_id : 0;
     });
 }

@@ -12,8 +12,12 @@ namespace platform {
 
 /// The mapped path as the system calls take it. Within a call to the path's drive, as all that follows it.
 QByteArray NativeName(const QString& path);
+struct SpelledName {
+    QByteArray name;
+    bool isThere = true;
+};
 /// The same for a file that is not there as written, so that no slow drive is asked for that again.
-QByteArray NameInOtherCase(const QString& path);
+SpelledName NameInOtherCase(const QString& path);
 /// The absolute path, but for links and the case of its names. Asks no disk.
 QString PathAsWritten(const QString& path);
 /// The name in the folder that differs in case alone.

@@ -76,23 +76,35 @@ std::optional<QString> FindSpellingAmong(const QStringList& entries, const QStri
     return found;
 }
 
-QString InOtherCase(QString folder, const QStringList& names)
+struct SpelledPath {
+    QString path;
+    bool isThere = true;
+};
+
+SpelledPath InOtherCase(const QString& folder, const QStringList& names)
 {
     if (names.isEmpty())
-        return folder;
+        return {folder};
+    const auto append = [](SpelledPath& to, const QString& name, const std::optional<QString>& spelling) {
+        to.path += '/' + spelling.value_or(name);
+        to.isThere = spelling.has_value();
+    };
     // Mostly only the last name is spelled differently, and a slow drive need not be asked for the others.
-    const QString upper = names.size() > 1 ? AsWritten(folder, names.first(names.size() - 1)) : folder;
-    if (const auto entries = ReadFolderNames(QFile::encodeName(upper + '/')))
-        return upper + '/' + FindSpellingAmong(*entries, names.last()).value_or(names.last());
+    SpelledPath found{names.size() > 1 ? AsWritten(folder, names.first(names.size() - 1)) : folder};
+    if (const auto entries = ReadFolderNames(QFile::encodeName(found.path + '/'))) {
+        append(found, names.last(), FindSpellingAmong(*entries, names.last()));
+        return found;
+    }
+    found.path = folder;
     for (const QString& name : names)
-        folder += '/' + FindSpelling(folder, name).value_or(name);
-    return folder;
+        append(found, name, FindSpelling(found.path, name));
+    return found;
 }
 
 QString Resolve(const QString& folder, const QStringList& names)
 {
     const QString asWritten = AsWritten(folder, names);
-    return Exists(asWritten) ? asWritten : InOtherCase(folder, names);
+    return Exists(asWritten) ? asWritten : InOtherCase(folder, names).path;
 }
 
 struct WrittenPath {
@@ -142,11 +154,12 @@ bool MatchesWildcards(QStringView name, QStringView pattern)
 
 } // namespace
 
-QByteArray NameInOtherCase(const QString& path)
+SpelledName NameInOtherCase(const QString& path)
 {
     const auto [root, names] = Read(path);
     MakeDriveC(path, root);
-    return QFile::encodeName(InOtherCase(root, names));
+    const SpelledPath found = InOtherCase(root, names);
+    return {QFile::encodeName(found.path), found.isThere};
 }
 
 std::optional<QString> FindSpelling(const QString& folder, const QString& name)
