@@ -6,6 +6,7 @@
 #include "common/files/lost_drives.h"
 #include "common/files/paths.h"
 #include "common/log/guarded.h"
+#include "common/painted_waits.h"
 #include "common/prompts.h"
 #include "common/system/program_state.h"
 #include "common/time/clock.h"
@@ -385,8 +386,10 @@ void ProcessFileFlags(CProject& project)
             Connected<MeasurementControl>().UpdateRunningProjects(); // it can be resumed from there now
     }
     if (serviceJobs.Has(ServiceJob::UpdateDataFileInfo) && mayUseDrive() && !IsDriveSilent(project.files.path) &&
-        serviceJobs.Take(ServiceJob::UpdateDataFileInfo))
+        serviceJobs.Take(ServiceJob::UpdateDataFileInfo)) {
+        const PaintedWaits waits;
         UpdateDataFileInfo(project, true);
+    }
     const Flags<ProjectJob> viewJobs = UpdateViews(project);
     if (serviceJobs.Take(ServiceJob::SaveAndAnnounce))
         ChangeProjectPath(project, {}, PathChange::AnnounceConfiguration);

@@ -66,8 +66,6 @@ void UpdateAutoFileRange(CProject& project)
     const std::scoped_lock listLock(AutoFileListLock());
     AutoFileState& files = project.autoFiles;
     files.currentEntry = LatestEntry(files.list);
-    if (files.selectedIndex != 0 && !FileExists(files.selected.path))
-        files.selectedIndex = 0;
     if (files.list.empty()) {
         project.run.condition.Set(ProjectState::NoRecordedData);
         return;

@@ -18,8 +18,8 @@ std::vector<AFInfo> CopyAutoFileList(const CProject& project);
 /// Takes the file that is being written into the list, unless it is there.
 void CheckAutoFiles(CProject& project);
 
-/// After a scan of the folder: derives the current entry and the recorded range from the list, and drops the selection
-/// of a file that is gone. Takes `DataFileLock` first.
+/// After a scan of the folder: derives the current entry and the recorded range from the list. Takes `DataFileLock`
+/// first.
 void UpdateAutoFileRange(CProject& project);
 
 /// The index of the entry with that name in any case; -1 for none.

@@ -290,6 +290,14 @@ QStringList ParseRecordedOrder(QByteArrayView content)
     return order;
 }
 
+/// The folder was just listed, and a slow drive need not be asked again.
+bool IsThere(const CProject& project, const std::vector<AFInfo>& found, const QString& path)
+{
+    const auto isIt = [&path](const AFInfo& file) { return file.path.compare(path, Qt::CaseInsensitive) == 0; };
+    return std::ranges::any_of(found, isIt) ||
+           (!IsSamePath(GetFileDirectory(path), GetFileDirectory(GetDataBasePath(project))) && FileExists(path));
+}
+
 std::vector<AFInfo> ParseIntact(const CProject& project, const std::optional<QByteArray>& content)
 {
     const bool isIntact = content && VerifyBufferCrc(*content, CrcCheck::Tolerant);
@@ -305,12 +313,15 @@ int ScanAutoFiles(CProject& project, const AutoFileScan& scan)
     // On a drive that is away nothing can be seen. A running series would begin anew, over the files that it has there.
     if (project.IsMeasuring() && files.empty() && !FileExists(GetDataBasePath(project)))
         return static_cast<int>(CopyAutoFileList(project).size());
+    QString selected;
     {
         const std::scoped_lock lock(AutoFileListLock());
+        selected = state.selected.path;
         state.foundFiles.clear();
         for (const AFInfo& file : files)
             state.foundFiles << file.path;
     }
+    const bool isSelectedThere = IsThere(project, files, selected);
     // The files are read without a lock, for the measurement and the save thread need the list meanwhile.
     auto list = scan.mode == AutoFileScanMode::Quick ? UpdateNewest(project, files) : std::nullopt;
     const bool isFullScan = !list;
@@ -319,7 +330,7 @@ int ScanAutoFiles(CProject& project, const AutoFileScan& scan)
 
     const std::scoped_lock dataLock(DataFileLock());
     const std::scoped_lock listLock(AutoFileListLock());
-    if (isFullScan && !scan.keepSelection)
+    if ((isFullScan && !scan.keepSelection) || (!isSelectedThere && state.selected.path == selected))
         state.selectedIndex = 0;
     KeepUnwrittenEntry(project, state.list, *list);
     state.list = std::move(*list);
