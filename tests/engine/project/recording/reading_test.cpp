@@ -2,11 +2,13 @@
 #include "engine/devices/commands/device_command_block.h"
 #include "engine/project/change/project_copy.h"
 #include "engine/project/change/take_over.h"
+#include "engine/project/dataops/deleting/block_removal.h"
 #include "engine/project/recording/reading/checkpoints.h"
 #include "engine/project/recording/reading/clock_set_back.h"
 #include "engine/project/recording/reading/consumption.h"
 #include "engine/project/recording/reading/data_file_state.h"
 #include "engine/project/recording/reading/file_commands.h"
+#include "engine/project/recording/writing/empty_blocks.h"
 #include "engine/project/scan/time_base.h"
 #include "recording_fixture.h"
 
@@ -487,15 +489,21 @@ TEST_F(RecordingFixture, ALongRecordingIsSearchedForSectionsOnlyOnce)
         return times;
     };
     Prepare();
-    Record(0, 200'000, 1);
-    Record(200'000, 100'000, 1);
-    EXPECT_THAT(starts(), testing::ElementsAre(0, 200'000));
-    Record(300'000, 1000, 1);
+    for (const int scan : {0, 100'000}) {
+        Record(scan, 100'000, 1);
+        BuildSegmentIndex(*project, dataFile);
+    }
+    Record(200'000, 1000, 1);
     const qint64 before = bytesRead();
-    EXPECT_THAT(starts(), testing::ElementsAre(0, 200'000, 300'000));
+    EXPECT_THAT(starts(), testing::ElementsAre(0, 100'000, 200'000));
     EXPECT_LT(bytesRead() - before, QFileInfo(dataFile).size() / 2);
 
-    WriteTestFile(dataFile, ReadTestFile(dataFile).remove(26, 250'000 * 26));
-    Record(301'000, 250'000, 1);
-    EXPECT_THAT(starts(), testing::ElementsAre(0, 300'000, 301'000));
+    // Filled again, a deleted range leaves as many scans as before, at the same times.
+    ASSERT_TRUE(RemoveBlocks(*project, dataFile, {{100'000, 110'000}}, true));
+    ASSERT_TRUE(WriteEmptyBlocks(*project, dataFile, Start + 99'999, Start + 110'000, 100'000 * 26));
+    EXPECT_THAT(starts(), testing::ElementsAre(0, 110'000, 200'000));
+
+    WriteTestFile(dataFile, ReadTestFile(dataFile).remove(26, 150'000 * 26));
+    Record(201'000, 150'000, 1);
+    EXPECT_THAT(starts(), testing::ElementsAre(0, 200'000, 201'000));
 }

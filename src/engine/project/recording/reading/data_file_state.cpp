@@ -5,6 +5,7 @@
 #include "common/files/file_work.h"
 #include "common/files/files.h"
 #include "common/files/folders.h"
+#include "common/files/path_substitutions.h"
 #include "common/files/paths.h"
 #include "common/system/program_state.h"
 #include "engine/project/dataops/autofiles/auto_file_list.h"
@@ -21,8 +22,11 @@
 #include "engine/project/recording/texts.h"
 #include "engine/project/scan/time_base.h"
 #include "engine/settings/startup/startup_settings.h"
+#include "platform/drive_calls.h"
 
 #include <QCryptographicHash>
+#include <QDateTime>
+#include <QFileInfo>
 #include <QStandardPaths>
 
 #include <algorithm>
@@ -33,8 +37,16 @@
 namespace {
 
 constexpr int BlocksPerProgressStep = 1000;
-/// What is read in a moment is not worth a file.
+/// What is read in a moment need not be kept.
 constexpr std::int64_t BytesWorthKeeping = 4 * 1024 * 1024;
+
+/// Unless blocks were only added, the file is a new one, which may have as many at the same times. Not all drives tell.
+double CreationTime(const QString& dataFile)
+{
+    const QString path = ApplyPathSubstitutions(dataFile);
+    const auto read = [path] { return static_cast<double>(QFileInfo(path).birthTime().toMSecsSinceEpoch()); };
+    return platform::CallDrive(platform::FindDrive(path), read);
+}
 
 /// Where the search of a long recording is kept for the next time the program runs. If it is lost, all is read again.
 QString KeptSearchFile(const QString& dataFile)
@@ -45,7 +57,7 @@ QString KeptSearchFile(const QString& dataFile)
 
 void KeepSearch(const QString& dataFile, const SearchedSections& searched)
 {
-    std::vector<IndexInfo> entries{{0, searched.blockCount}, searched.lastBlock};
+    std::vector<IndexInfo> entries{{CreationTime(dataFile), searched.blockCount}, searched.lastBlock};
     entries.insert(entries.end(), searched.segments.begin(), searched.segments.end());
     const QString file = KeptSearchFile(dataFile);
     if (EnsureDirectoryExists(file, true))
@@ -60,8 +72,9 @@ SearchedSections ReadKeptSearch(const QString& dataFile)
     StripCrcTrailerFromBuffer(bytes);
     std::vector<IndexInfo> entries(bytes.size() / sizeof(IndexInfo));
     std::memcpy(entries.data(), bytes.constData(), entries.size() * sizeof(IndexInfo));
-    return entries.size() < 3 ? SearchedSections()
-                              : SearchedSections{entries[0].position, entries[1], {entries.begin() + 2, entries.end()}};
+    if (entries.size() < 3 || entries[0].time != CreationTime(dataFile))
+        return {};
+    return {entries[0].position, entries[1], {entries.begin() + 2, entries.end()}};
 }
 
 /// Among those that are there already.
@@ -121,10 +134,12 @@ void AddFlaggedBlocks(std::vector<IndexInfo>& segments, const CProject& project,
                 report(static_cast<double>(number) / static_cast<double>(blocks.Count()));
         }
     };
-    const std::int64_t bytes = blocks.Position(blocks.Count()) - blocks.Position(first);
-    DoFileWork(showProgress ? bytes : 0, text::PreparingProject, BusyFlag::NoCancel, search);
+    const std::int64_t start = blocks.Position(first);
+    const std::int64_t end = blocks.Position(blocks.Count());
+    DoFileWork(showProgress ? end - start : 0, text::PreparingProject, BusyFlag::NoCancel, search);
     SearchedSections searched{blocks.Count(), StampOf(blocks, blocks.Count() - 1), segments};
-    if (bytes >= BytesWorthKeeping)
+    // Also of a file that is searched in small steps while it grows.
+    if (end / BytesWorthKeeping > start / BytesWorthKeeping)
         KeepSearch(blocks.Path(), searched);
     const std::scoped_lock lock(DataFileLock());
     project.recorded.searchedFiles[blocks.Path()] = std::move(searched);
