@@ -91,19 +91,20 @@ private:
         TheBatchManager().ChangeUnit(m_unit, [&](BatchUnitInfo& unit) { change(unit.request); });
     }
 
+    /// The next batch's defaults are only known once the batch has started that takes the present inputs.
+    bool AwaitsDefault(RegisterArea area) const { return Request().starts.empty() && !m_image.TestAndMarkFilled(area); }
+
     void RefreshTexts(RegisterArea touched)
     {
         const BatchInputMask& definition = *m_definition;
         if (touched.Holds(ecs::BatchCaption.first))
             m_image.SetText(ecs::BatchCaption, definition.batchCaption);
-        if (touched.Holds(ecs::BatchName.first) && !m_image.TestAndMarkFilled(ecs::BatchName))
+        if (touched.Holds(ecs::BatchName.first) && AwaitsDefault(ecs::BatchName))
             m_image.SetText(ecs::BatchName,
                             definition.presetText.isEmpty() ? definition.lastBatchText : definition.presetText);
         if (touched.Holds(ecs::NumberCaption.first))
             m_image.SetText(ecs::NumberCaption, definition.numberCaption);
-        // The next number is only known once the batch has started that takes this one.
-        if (touched.Holds(ecs::BatchNumber.first) && Request().starts.empty() &&
-            !m_image.TestAndMarkFilled(ecs::BatchNumber))
+        if (touched.Holds(ecs::BatchNumber.first) && AwaitsDefault(ecs::BatchNumber))
             OfferBatchNumber();
     }
 
@@ -123,7 +124,7 @@ private:
             const RegisterArea value = ecs::InputValue(input);
             if (field.used && touched.Holds(ecs::InputName(0).first))
                 m_image.SetText(ecs::InputName(input), field.caption);
-            if (!field.used || !touched.Holds(ecs::InputValue(0).first) || m_image.TestAndMarkFilled(value))
+            if (!field.used || !touched.Holds(ecs::InputValue(0).first) || !AwaitsDefault(value))
                 continue;
             const QString offered = m_definition->forgetLastValues ? QString() : field.lastValue;
             m_image.SetText(value, field.numeric ? QString() : offered);

@@ -342,8 +342,16 @@ TEST_F(EcsSession, WhatAControllerWritesOnceItsStartIsAcceptedIsForTheNextBatch)
     EXPECT_EQ(inputs(), "Oat2Bob");
     StopBatch();
     Write(1, {1});
+    EXPECT_EQ(inputs(), "OatBob") << "not what the batch before had";
+    engine.clock.Advance(1);
+    WriteText(120, "Nut");
     start();
     EXPECT_EQ(running(), "Oat2Bob");
+    EXPECT_EQ(inputs(), "Nut3Bob");
+    StopBatch();
+    Write(1, {1});
+    start();
+    EXPECT_EQ(running(), "Nut3Bob");
 }
 
 TEST_F(Ecs, BeforeTheLastRunsSessionIsRestoredAndAtTheEndControllersHearBusy)
