@@ -70,10 +70,15 @@ QString LockPathOf(const QString& projectPath)
 /// Null when another process holds it.
 std::shared_ptr<HeldLock> Take(const QString& lockPath)
 {
-    File file = OpenFileShared(lockPath, OpenMode::OpenOrCreate, Share::DenyAll);
-    // The file may be another user's.
-    if (!file && !WasRefused(file))
-        file = OpenFileShared(lockPath, OpenMode::Read, Share::DenyAll);
+    const auto open = [&lockPath](OpenMode mode, Share share = Share::DenyAll) {
+        return OpenFileShared(lockPath, mode, share);
+    };
+    File file = open(OpenMode::OpenOrCreate);
+    // Another user may have left the file. On NFS, only who may write to it can keep others out.
+    if (!file && !WasRefused(file)) {
+        const bool isOutOfTheWay = open(OpenMode::Read, Share::DenyWrite) && RemoveFile(lockPath) == FILE_OK;
+        file = open(isOutOfTheWay ? OpenMode::OpenOrCreate : OpenMode::Read);
+    }
     if (WasRefused(file))
         return nullptr;
     return std::make_shared<HeldLock>(lockPath, std::move(file));

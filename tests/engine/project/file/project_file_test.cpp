@@ -5,6 +5,7 @@
 #include "engine/devices/table/device_types.h"
 #include "engine/project/file/file_names.h"
 #include "engine/project/file/project_text.h"
+#include "engine/project/file/recording_lock.h"
 #include "engine/project/file/sections/sections.h"
 #include "engine/project/file/stored_projects.h"
 #include "engine/project/model/state/recorded_data.h"
@@ -13,6 +14,7 @@
 #include "engine/settings/program/settings.h"
 #include "engine/settings/startup/startup_settings.h"
 #include "full_project.h"
+#include "platform/file.h"
 #include "platform/file_system.h"
 #include "support/file_size_limit.h"
 #include "support/qt_printers.h"
@@ -21,10 +23,13 @@
 #include "support/test_project.h"
 
 #include <QDir>
+#include <QScopeGuard>
 #include <gtest/gtest.h>
 
 #include <sched.h>
+#include <sys/fsuid.h>
 #include <sys/mount.h>
+#include <unistd.h>
 
 #include <random>
 
@@ -561,6 +566,29 @@ TEST_F(ProjectFile, IsNotStoredInTheFolderUnderAnUnmountedDrive)
     ASSERT_EQ(umount(drive), 0);
     EXPECT_FALSE(SaveConfiguration(*project));
     EXPECT_TRUE(QDir(TestPath("drive")).isEmpty());
+}
+
+TEST_F(ProjectFile, IsLockedAlsoWhereAnotherUserHasLeftTheLock)
+{
+    constexpr int Nobody = 65534;
+    const auto project = MakeTestProject(1);
+    const QString lockFile = TestPath(".Plant.lock");
+    WriteTestFile(lockFile, {});
+    for (const QString& folder : {TestFolder(), TestPath("..")})
+        QFile::setPermissions(folder, QFile::Permissions(0x7777));
+    const auto isLockedByNobody = [&] {
+        const auto goBack = qScopeGuard([user = setfsuid(Nobody)] { setfsuid(user); });
+        return LockForRecording(*project);
+    };
+    {
+        const platform::File lockOfOther(lockFile, platform::OpenMode::ReadWrite, platform::Share::DenyAll);
+        EXPECT_FALSE(isLockedByNobody());
+    }
+    if (geteuid() != 0)
+        GTEST_SKIP() << "only root can act as another user";
+    EXPECT_TRUE(isLockedByNobody());
+    EXPECT_EQ(QFileInfo(lockFile).ownerId(), Nobody) << "on NFS, only who may write to it can keep others out";
+    UnlockRecording(*project);
 }
 
 TEST_F(ProjectFile, CopiesGetTheirOwnIdentity)
