@@ -143,15 +143,17 @@ std::vector<DAMessage> MessageLog::Messages() const
 
 void MessageLog::DeleteAll()
 {
+    // The service has them, too, and empties the file. Emptied here, it could lose the service's next message.
+    RemoteClient& client = Connected<RemoteClient>();
+    const bool isServices = client.IsServiceConnectionOpen();
     {
         const std::scoped_lock lock(m_mutex);
         m_messages.clear();
         m_newCount = 0;
-        SaveImage(m_messages);
+        if (!isServices)
+            SaveImage(m_messages);
     }
-    // The service has them, too, and would write them back with its next one.
-    RemoteClient& client = Connected<RemoteClient>();
-    if (client.IsServiceConnectionOpen())
+    if (isServices)
         client.ZClientSendMessage(LocalServiceConnection, ZSERV_MSG_PROGRAM_SETTINGS,
                                   {.value = static_cast<int>(SettingsPart::DeletedMessages)});
 }
