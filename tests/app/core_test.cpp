@@ -234,6 +234,18 @@ TEST_F(Core, BatchOrdersKeepTheirTurnOnASlowDriveAndAreCarriedOutBeforeTheProgra
     Run({.code = MF_CMD_BATCH_START});
     EXPECT_EQ(session.orders, QStringList("start")) << "once the session has started";
 
+    session.orders.clear();
+    session.isChanging = true;
+    {
+        QDialog question;
+        question.setModal(true);
+        question.show();
+        Run({.code = MF_CMD_BATCH_START});
+    }
+    EXPECT_EQ(session.orders, QStringList("lost")) << "rather than carried out once somebody has answered";
+    session.isChanging = false;
+    session.orders = {"start"};
+
     QThread::sleep(1); // until the drive must be asked anew
     PostCommand({.code = MF_CMD_BATCH_START});
     const auto isKept = [&session] {

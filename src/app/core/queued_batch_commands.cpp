@@ -12,6 +12,8 @@
 #include "engine/project/model/interfaces/project_views.h"
 #include "engine/project/model/project.h"
 
+#include <QApplication>
+
 namespace {
 
 constexpr double UnitRetrySeconds = 1;
@@ -58,13 +60,15 @@ bool AwaitsEarlierOrder(const MainFrameCommandInfo& command)
 }
 
 /// Both ends of a batch need its drive, and no other unit waits until a silent one is given up. While a session starts,
-/// its units come one by one.
+/// its units come one by one. But a question may stand for hours, and controllers would take the batch for a running
+/// one.
 bool MustWait(BatchSession& session, MainFrameCommandInfo& command)
 {
     constexpr double LookSeconds = 0.1;
     const std::shared_ptr<CProject> project = session.UnitProject(command.param4);
     const bool isThere = project && project->IsMeasuring();
-    if (!AwaitsEarlierOrder(command) && !(isThere ? IsDriveLate(project->files.path) : session.IsChanging()))
+    const bool isComing = session.IsChanging() && !QApplication::activeModalWidget();
+    if (!AwaitsEarlierOrder(command) && !(isThere ? IsDriveLate(project->files.path) : isComing))
         return false;
     command.dueTime = GetLocalTimeSeconds() + LookSeconds;
     return true;
