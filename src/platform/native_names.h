@@ -14,7 +14,7 @@ namespace platform {
 QByteArray NativeName(const QString& path);
 struct SpelledName {
     QByteArray name;
-    bool isThere = true;
+    bool isThere = true; ///< unless its folder was listed without it: one that cannot be read may hold it
 };
 /// The same for a file that is not there as written, so that no slow drive is asked for that again.
 SpelledName NameInOtherCase(const QString& path);

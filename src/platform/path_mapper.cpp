@@ -85,20 +85,16 @@ SpelledPath InOtherCase(const QString& folder, const QStringList& names)
 {
     if (names.isEmpty())
         return {folder};
-    const auto append = [](SpelledPath& to, const QString& name, const std::optional<QString>& spelling) {
-        to.path += '/' + spelling.value_or(name);
-        to.isThere = spelling.has_value();
-    };
     // Mostly only the last name is spelled differently, and a slow drive need not be asked for the others.
-    SpelledPath found{names.size() > 1 ? AsWritten(folder, names.first(names.size() - 1)) : folder};
-    if (const auto entries = ReadFolderNames(QFile::encodeName(found.path + '/'))) {
-        append(found, names.last(), FindSpellingAmong(*entries, names.last()));
-        return found;
+    const QString upper = names.size() > 1 ? AsWritten(folder, names.first(names.size() - 1)) : folder;
+    if (const auto entries = ReadFolderNames(QFile::encodeName(upper + '/'))) {
+        const std::optional<QString> spelling = FindSpellingAmong(*entries, names.last());
+        return {upper + '/' + spelling.value_or(names.last()), spelling.has_value()};
     }
-    found.path = folder;
+    QString path = folder;
     for (const QString& name : names)
-        append(found, name, FindSpelling(found.path, name));
-    return found;
+        path += '/' + FindSpelling(path, name).value_or(name);
+    return {path};
 }
 
 QString Resolve(const QString& folder, const QStringList& names)

@@ -110,6 +110,10 @@ TEST(File, TellsTheKindOfFailure)
     EXPECT_EQ(LastFileError(), FileError::NotFound);
     EXPECT_FALSE(File(TestPath("missing/f"), OpenMode::Write));
     EXPECT_EQ(LastFileError(), FileError::PathNotFound);
+    // A file in a folder that cannot be read may be there, also if the folder is spelled in another case.
+    ASSERT_EQ(symlink("Loop", qPrintable(TestPath("Loop"))), 0);
+    EXPECT_FALSE(GetFileStatus(TestPath("loop/f")));
+    EXPECT_EQ(LastFileError(), FileError::Other);
     EXPECT_FALSE(File(TestFolder(), OpenMode::Read));
     EXPECT_FALSE(File("/dev/full", OpenMode::Write).Write("x"));
     EXPECT_EQ(LastFileError(), FileError::DiskFull);
