@@ -323,6 +323,12 @@ TEST(CounterWraps, TellAFastCounterFromOneThatWasReset)
     EXPECT_EQ(consumed(65536, {5200, 5210, 5209, 5210}), 10) << "a fall by 1";
     EXPECT_EQ(consumed(65536, {9, 9, 8, 9}), 0);
     EXPECT_EQ(consumed(65536, {5200, 5210, 3000, 3010}), -2190) << "a correction";
+
+    std::vector<double> readings{40000, 40010, 300};
+    for (int scan = 1; scan <= 1000; ++scan)
+        readings.push_back(300 + scan * 10);
+    readings.push_back(10);
+    EXPECT_EQ(consumed(65536, readings), 10 + 25826 + 10010) << "a reset after one that looked like a roll-over";
 }
 
 TEST_F(Consumption, ACounterThatIsResetAfterItsFirstReadingAddsNoRange)
@@ -337,6 +343,26 @@ TEST_F(Consumption, ACounterThatIsResetAfterItsFirstReadingAddsNoRange)
     std::vector<double> totals;
     ASSERT_TRUE(ComputeConsumption(*project, Monday, Monday + SecondsPerDay, std::vector{1}, totals));
     EXPECT_EQ(totals.at(0), ScansPerDay);
+}
+
+TEST_F(Consumption, ACounterThatIsResetAfterANightWithoutConsumptionAddsNoRange)
+{
+    project->channels[0].settings.integratorMaximum = 65536;
+    Prepare();
+    float reading = 40000;
+    for (int scan = 0; scan < 2 * ScansPerDay; ++scan) {
+        const int hour = scan % ScansPerDay / 2;
+        if (scan == ScansPerDay + 12)
+            reading = -50;
+        reading += hour >= 6 && hour < 20 ? 100 : 0;
+        Scan(Monday + scan * 1800, {{0, reading}, {}, {}});
+    }
+    Flush();
+    UpdateDataFileInfo(*project);
+    const TimeValue tuesday = Monday + SecondsPerDay;
+    std::vector<double> totals;
+    ASSERT_TRUE(ComputeConsumption(*project, tuesday, tuesday + SecondsPerDay, std::vector{1}, totals));
+    EXPECT_EQ(totals.at(0), 2750);
 }
 
 /// Whether means are saved.

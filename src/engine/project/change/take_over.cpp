@@ -288,6 +288,8 @@ bool KeepSums(CProject& project, const RunningSums& running)
         totalizer.periodStart = former->periodStart;
         totalizer.sum = former->sum;
         totalizer.lastValue = former->lastValue;
+        totalizer.lastStepTime = former->lastStepTime;
+        totalizer.wraps = former->wraps;
     }
     return complete;
 }

@@ -5,9 +5,14 @@
 #include <algorithm>
 #include <cmath>
 
+double CounterWraps::Expected(double seconds) const
+{
+    return m_seconds > 0 ? m_counted / m_seconds * std::max(seconds, 0.0) : 0;
+}
+
 void CounterWraps::Learn(double rise, double seconds)
 {
-    m_largestRise = std::max(m_largestRise, rise);
+    m_largestSurprise = std::max(m_largestSurprise, rise - Expected(seconds));
     if (seconds > 0) {
         m_counted += rise;
         m_seconds += seconds;
@@ -23,13 +28,14 @@ std::optional<double> CounterWraps::Find(double lastReading, double reading, dou
     const auto hasFallen = [&](double top) {
         return lastReading > reading + Tolerance + std::abs(top) * FallThatCounts;
     };
-    const double expected = m_seconds > 0 ? m_counted / m_seconds * std::max(seconds, 0.0) : 0;
-    const double usual = m_largestRise + expected;
+    const double expected = Expected(seconds);
+    const double usual = expected + m_largestSurprise;
+    const double credible = std::max(usual * IncredibleHaste, maximum * LeastHaste);
     const double rise = maximum - lastReading + reading;
-    const bool looksReset = reading <= std::max(expected, maximum * NearZero) &&
-                            rise > std::max(usual * IncredibleHaste, maximum * LeastHaste);
+    const bool looksReset = reading <= std::max(2 * expected, maximum * NearZero) && rise > credible;
     if (maximum != 0 && lastReading <= maximum && hasFallen(maximum) && !looksReset) {
-        Learn(rise, seconds);
+        // Should it have been a reset all the same, the next ones are still found.
+        Learn(std::min(rise, credible), seconds);
         return maximum;
     }
     // A small fall is a correction, unless the counter can have come from 0 since.

@@ -224,22 +224,11 @@ bool BeginsPeriod(const TotalizerInfo& totalizer, TimeValue start, TimeValue tim
            (isBefore(totalizer.periodStart) && isBefore(TotalizerPeriodStart(totalizer, totalizer.periodStart)));
 }
 
-/// Knows the counter's mean pace in this period. That hides its bursts, so it does not tell how far one comes from 0.
-CounterWraps WrapsAtPace(const TotalizerInfo& totalizer, TimeValue time)
-{
-    CounterWraps wraps;
-    const double step = time - totalizer.lastStepTime;
-    const double counted = std::max(totalizer.lastStepTime - totalizer.periodStart, 0.0);
-    if (step > 0)
-        wraps.Learn(totalizer.sum * step / (counted + step), 0);
-    return wraps;
-}
-
-void CountReading(TotalizerInfo& totalizer, double reading, double maximum, CounterWraps wraps, double seconds)
+void CountReading(TotalizerInfo& totalizer, double reading, double maximum, double seconds)
 {
     if (!TotalizerInfo::IsValue(totalizer.lastValue))
         totalizer.lastValue = reading;
-    if (const std::optional<double> top = wraps.Find(totalizer.lastValue, reading, maximum, seconds)) {
+    if (const std::optional<double> top = totalizer.wraps.Find(totalizer.lastValue, reading, maximum, seconds)) {
         totalizer.sum += *top - totalizer.lastValue;
         totalizer.lastValue = 0;
     }
@@ -413,22 +402,18 @@ UpnValue PIDInfo::Step(FunctionArguments arguments, const ScanMoment& scan)
 UpnValue TotalizerInfo::Step(UpnValue value, std::optional<double> counterMaximum, TimeValue time, double scans)
 {
     if (time != lastStepTime) {
-        const CounterWraps wraps = WrapsAtPace(*this, time);
         // What a counter counts while it cannot be read comes with its next reading.
         const TimeValue lastTime = value.IsValid() ? std::exchange(lastStepTime, time) : lastStepTime;
         if (const TimeValue start = TotalizerPeriodStart(*this, time); BeginsPeriod(*this, start, time)) {
             periodStart = start;
             sum = 0;
         }
-        // What was counted tells the counter's pace only from the first scan on.
-        if (lastTime == 0)
-            periodStart = std::max(periodStart, time);
         if (value.IsValid() && !IsValue(sum)) {
             sum = 0;
             lastValue = value.value;
         }
         if (value.IsValid() && counterMaximum)
-            CountReading(*this, value.value, *counterMaximum, wraps, lastTime != 0 ? time - lastTime : 0);
+            CountReading(*this, value.value, *counterMaximum, lastTime != 0 ? time - lastTime : 0);
         else if (value.IsValid())
             sum += value.value * scans;
     }
@@ -441,6 +426,7 @@ void TotalizerInfo::Reset(TimeValue time)
     sum = 0;
     lastValue = NoValue;
     lastStepTime = 0;
+    wraps = {};
 }
 
 void AlignToTotalizerPeriod(const TotalizerInfo& totalizer, TimeFields& fields)

@@ -1,6 +1,7 @@
 #pragma once
 
 #include "common/formula/upn.h"
+#include "engine/project/math/counter_wrap.h"
 #include "engine/project/math/sample_window.h"
 
 #include <QByteArray>
@@ -126,7 +127,8 @@ struct TotalizerInfo {
     TimeValue periodStart = 0; ///< from `TotalizerPeriodStart`; a scan of another period starts the sum anew
     double sum = NoValue;
     double lastValue = NoValue; ///< of a counter; `NoValue`, not 0, while no reading is known
-    TimeValue lastStepTime = 0; ///< several formulas may read it in one scan, which counts once
+    TimeValue lastStepTime = 0; ///< of the last valid value; several formulas may read one scan, which counts once
+    CounterWraps wraps = {};
 
     /// `counterMaximum` is given for a counter channel; 0 when it is not known. The value of any other channel
     /// counts `scans` times.

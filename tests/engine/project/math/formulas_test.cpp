@@ -286,6 +286,8 @@ TEST(Totalizer, AFastCounterIsCountedWholeAndOneThatIsResetOnlyOnce)
         return std::accumulate(all.begin(), all.end(), 0.0);
     };
     EXPECT_EQ(sumOf('H', [](int minute) { return minute < 95 ? 40000 + minute : minute - 95; }), 29 + 84) << "reset";
+    EXPECT_EQ(sumOf('H', [](int minute) { return minute < 122 ? 40000 + minute * 20 : (minute - 121) * 20; }), 179 * 20)
+        << "reset early in an hour";
     EXPECT_EQ(sumOf('D', [](int minute) { return (90000 + minute * 100) % 100000; }), 17900) << "rolled over";
 
     TotalizerInfo recalled;

@@ -189,8 +189,12 @@ void RecallReadings(CProject& project, std::span<TotalizerInfo> totalizers, Time
     // One that never answered must not keep the start waiting.
     const double longest = std::min(LongestOutage, MostScans * project.settings.interval.seconds);
     const auto readings = FindEarlierReadings(project, positions, {periodStart - longest, periodStart});
-    for (std::size_t index = 0; index < counters.size(); ++index)
-        counters[index]->lastValue = readings[index] ? readings[index]->value : TotalizerInfo::NoValue;
+    for (std::size_t index = 0; index < counters.size(); ++index) {
+        if (readings[index]) {
+            counters[index]->lastValue = readings[index]->value;
+            counters[index]->lastStepTime = readings[index]->time;
+        }
+    }
 }
 
 /// As the measurement does, so that they go on from where it left them. Cancelling leaves them as they were, and gives
@@ -266,7 +270,7 @@ std::vector<std::optional<CounterReading>> FindEarlierReadings(CProject& project
 std::vector<CounterWraps> WatchCounters(const CProject& project, RecordedDataReader& reader,
                                         std::span<const int> positions, std::optional<double> ignoreUpTo)
 {
-    constexpr int ScansBefore = 5;
+    constexpr int ScansBefore = 300;
     std::vector<CounterWraps> wraps(positions.size());
     const auto mayWrap = [&](int position) {
         return position >= 0 && project.channels[position].settings.type == ChannelType::Integrator &&
