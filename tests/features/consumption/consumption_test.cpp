@@ -324,6 +324,10 @@ TEST(CounterWraps, TellAFastCounterFromOneThatWasReset)
     EXPECT_EQ(consumed(65536, {9, 9, 8, 9}), 0);
     EXPECT_EQ(consumed(65536, {5200, 5210, 3000, 3010}), -2190) << "a correction";
 
+    EXPECT_EQ(consumed(65536, {40000, 40020, 40020, 40020, 40020, 40020, 20}), 40)
+        << "a reset of one that often stands";
+    EXPECT_EQ(consumed(65536, {20000, 10000, 1000}), 112072) << "a fast counter's first steps";
+
     std::vector<double> readings{40000, 40010, 300};
     for (int scan = 1; scan <= 1000; ++scan)
         readings.push_back(300 + scan * 10);

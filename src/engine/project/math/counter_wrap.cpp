@@ -32,10 +32,10 @@ std::optional<double> CounterWraps::Find(double lastReading, double reading, dou
     const double usual = expected + m_largestSurprise;
     const double credible = std::max(usual * IncredibleHaste, maximum * LeastHaste);
     const double rise = maximum - lastReading + reading;
-    const bool looksReset = reading <= std::max(2 * expected, maximum * NearZero) && rise > credible;
+    const bool looksReset = reading <= std::max(usual, maximum * NearZero) && rise > credible;
     if (maximum != 0 && lastReading <= maximum && hasFallen(maximum) && !looksReset) {
-        // Should it have been a reset all the same, the next ones are still found.
-        Learn(std::min(rise, credible), seconds);
+        // Should it have been a reset all the same, the next ones are still found. The first rise is all that is known.
+        Learn(usual > 0 ? std::min(rise, credible) : rise, seconds);
         return maximum;
     }
     // A small fall is a correction, unless the counter can have come from 0 since.
