@@ -444,13 +444,15 @@ TEST_F(Consumption, TotalizersGoOnWithinTheirPeriodOnly)
     AddTestMathChannel(*project, "TR1_1H");
     AddTestMathChannel(*project, "TR1_1I");
     Prepare();
-    Record(0, 21);
-    clock.Advance(120);
-    ResetMathStates(*project);
+    Record(0, 56);
     const auto& totalizers = project->math.running.totalizers;
-    EXPECT_EQ(totalizers.at(0).sum, 20);
-    EXPECT_EQ(totalizers.at(0).lastValue, 20);
-    EXPECT_EQ(totalizers.at(1).sum, 0);
+    for (const double sinceFullMinute : {5, 0}) {
+        clock.Set(Start + (sinceFullMinute != 0 ? 56 : 120));
+        ResetMathStates(*project);
+        EXPECT_EQ(totalizers.at(0).sum, 55);
+        EXPECT_EQ(totalizers.at(0).lastValue, 55);
+        EXPECT_EQ(totalizers.at(1).sum, sinceFullMinute);
+    }
     EXPECT_EQ(LimitToTotalizerStart(*project, Start), Start - 5 * 60 - 9 - 1);
 }
 

@@ -213,6 +213,9 @@ bool AddRecordedScans(CProject& project, std::vector<TotalizerInfo>& totalizers,
         return true;
     }
 
+    // The first scans belong to the periods before.
+    for (TotalizerInfo& totalizer : summed)
+        totalizer.periodStart = TotalizerPeriodStart(totalizer, from);
     BusyWindow busy(text::ScanningData, now - from);
     for (reader.SeekTime(from); reader.Next();) {
         if (!busy.Update(reader.Time() - from))
