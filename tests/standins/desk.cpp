@@ -95,9 +95,10 @@ public:
     Desk()
     {
         connect(&m_input, &QSocketNotifier::activated, this, [this] { Read(); });
-        // Not from the timer's own slot: it could not fire again for a dialog that the request opens.
-        connect(
-            &m_timer, &QTimer::timeout, this, [this] { Serve(); }, Qt::QueuedConnection);
+        // Not from the timer's own slot: it could not fire again for a dialog that the request opens. By another timer,
+        // as the program serves none while it only paints, when a user can do nothing either.
+        connect(&m_timer, &QTimer::timeout, this,
+                [this] { QTimer::singleShot(std::chrono::milliseconds(1), this, [this] { Serve(); }); });
         m_timer.start(Period);
     }
 

@@ -78,15 +78,13 @@ void DialogDriver::Poll()
     if (!dialog || std::ranges::find(m_served, dialog, &QPointer<QWidget>::data) != m_served.end())
         return;
     m_served.emplace_back(dialog);
-    // Not from the timer's own slot: it could not fire again for a dialog that the step opens.
-    QMetaObject::invokeMethod(
-        &m_timer,
-        [this, guarded = m_served.back()] {
-            if (guarded && guarded->isVisible())
-                Serve(*guarded);
-            std::erase(m_served, guarded);
-        },
-        Qt::QueuedConnection);
+    // Not from the timer's own slot: it could not fire again for a dialog that the step opens. By another timer, as the
+    // program serves none while it only paints, when a user can do nothing either.
+    QTimer::singleShot(std::chrono::milliseconds(1), &m_timer, [this, guarded = m_served.back()] {
+        if (guarded && guarded->isVisible())
+            Serve(*guarded);
+        std::erase(m_served, guarded);
+    });
 }
 
 void DialogDriver::Serve(QWidget& dialog)
