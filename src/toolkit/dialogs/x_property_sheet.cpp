@@ -1,5 +1,6 @@
 #include "toolkit/dialogs/x_property_sheet.h"
 
+#include "common/system/gui_call.h"
 #include "common/system/manual.h"
 #include "toolkit/paint/shared_fonts.h"
 
@@ -131,12 +132,13 @@ XPropertySheet::XPropertySheet(const UiText& title, QWidget* parent, int firstPa
     m_stack->setSizePolicy(QSizePolicy::Expanding, QSizePolicy::Expanding);
     row.Add(NoId, m_stack);
 
-    // Queued, so that the list has finished with the click when a page refuses with a message.
+    // Later, so that the list has finished with the click when a page refuses with a message.
     const auto follow = [this] {
         if (m_opened && isVisible() && !SetActivePage(m_list->currentRow()))
             m_list->setCurrentRow(m_activeIndex);
     };
-    connect(m_list, &QListWidget::currentRowChanged, SignalContext(), follow, Qt::QueuedConnection);
+    connect(m_list, &QListWidget::currentRowChanged, SignalContext(),
+            [this, follow] { PostToGuiThread(*SignalContext(), follow); });
 }
 
 void XPropertySheet::AddPage(XPropertyPage& page)

@@ -1,4 +1,5 @@
 #include "common/strings/language.h"
+#include "common/system/gui_call.h"
 #include "common/system/manual.h"
 #include "support/ui/dialog_driver.h"
 #include "toolkit/dialogs/request_dialog.h"
@@ -131,6 +132,27 @@ TEST(XPropertySheet, PagesCommitWhenLeftCanRefuseAndDoNothingUnlessShown)
         EXPECT_EQ(sheet.GetActiveIndex(), 1);
     }
     EXPECT_EQ(CurrentHelpTopic(), 7);
+}
+
+TEST(XPropertySheet, APageRefusesOnlyWhenTheProgramDoesMoreThanPaint)
+{
+    Sheet sheet;
+    DialogDriver user;
+    bool refused = false;
+    user.OnDialog([&](QWidget& window) {
+            Type(window, IdValue, "10");
+            {
+                const OnlyPainting longWork;
+                Choose(window, XPropertySheet::IdPageList, "Second");
+            }
+            EXPECT_TRUE(QTest::qWaitFor([&] { return refused; }));
+            Click(window, IdCancel);
+        })
+        .OnDialog([&](QWidget& message) {
+            refused = !OnlyPainting::IsOn();
+            Click(message, IdOk);
+        });
+    sheet.DoModal();
 }
 
 TEST(XPropertySheet, AfterCancelToCloseEscapeCommitsButTheLogoutStillCancels)

@@ -1,3 +1,4 @@
+#include "common/system/gui_call.h"
 #include "support/scripted_prompts.h"
 #include "support/test_folder.h"
 #include "support/ui/dialog_driver.h"
@@ -84,6 +85,26 @@ TEST(SettingTable, CheckedRowsTakeACommonValueOrAreDeletedAndOnlyOkStores)
         EXPECT_EQ(table.first.values, (button == IdOk ? QStringList{"a", "R&D"} : QStringList{"a", "b", "c"}));
         EXPECT_EQ(table.second->values, (QStringList{"y", button == IdOk ? "x" : "unknown"}));
     }
+}
+
+TEST(SettingTable, TheDialogOfAHeadingWaitsUntilTheProgramDoesMoreThanPaint)
+{
+    DialogDriver user;
+    SettingTable table{.first = {{"a", "b"}}};
+    bool opened = false;
+    user.OnDialog([&](QWidget& dialog) {
+            {
+                const OnlyPainting longWork;
+                ClickHeading(Control<XListCtrl>(dialog, Table::IdList), 0);
+            }
+            EXPECT_TRUE(QTest::qWaitFor([&] { return opened; }));
+            Click(dialog, IdCancel);
+        })
+        .OnDialog([&](QWidget& lines) {
+            opened = !OnlyPainting::IsOn();
+            Click(lines, IdCancel);
+        });
+    RunSettingTable(table);
 }
 
 TEST(SettingTable, ExportsLinesAndImportsAtMostAThousand)

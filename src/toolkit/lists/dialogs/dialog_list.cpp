@@ -1,5 +1,6 @@
 #include "toolkit/lists/dialogs/dialog_list.h"
 
+#include "common/system/gui_call.h"
 #include "toolkit/dialogs/select_lines_dialog.h"
 
 #include <QHeaderView>
@@ -25,9 +26,8 @@ bool DialogListCtrl::OnColumnClick(int column)
 {
     if (!onColumnClick)
         return true;
-    // Queued, so that the header has finished with the click before a dialog opens.
-    QMetaObject::invokeMethod(
-        this, [this, column] { onColumnClick(column); }, Qt::QueuedConnection);
+    // Later, so that the header has finished with the click before a dialog opens.
+    PostToGuiThread(*this, [this, column] { onColumnClick(column); });
     return false;
 }
 

@@ -1,5 +1,6 @@
 #include "features/project_editor/ui/grid/channel_grid.h"
 
+#include "common/system/gui_call.h"
 #include "engine/settings/program/base_config_info.h"
 #include "engine/settings/program/settings.h"
 #include "features/project_editor/ui/grid/grid_delegate.h"
@@ -85,10 +86,10 @@ void ChannelGrid::SetUpHeader()
     header->setContextMenuPolicy(Qt::CustomContextMenu);
     header->viewport()->setAutoFillBackground(false);
     disconnect(header, &QHeaderView::sectionPressed, this, nullptr);
-    // Queued, since the header goes on working after its signal.
-    connect(
-        header, &QHeaderView::sectionClicked, this,
-        [this](int position) { emit HeaderPressed(m_model->ColumnAt(position)); }, Qt::QueuedConnection);
+    // Later, since the header goes on working after its signal.
+    connect(header, &QHeaderView::sectionClicked, this, [this](int position) {
+        PostToGuiThread(*this, [this, position] { emit HeaderPressed(m_model->ColumnAt(position)); });
+    });
     connect(header, &QWidget::customContextMenuRequested, this, [this, header](const QPoint& point) {
         if (const int position = header->logicalIndexAt(point); position >= 0)
             emit HeaderRightClicked(m_model->ColumnAt(position));

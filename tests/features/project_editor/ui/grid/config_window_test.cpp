@@ -1,3 +1,4 @@
+#include "common/system/gui_call.h"
 #include "engine/devices/table/device_types.h"
 #include "engine/project/file/project_file.h"
 #include "engine/project/lifecycle/project_lifecycle.h"
@@ -223,6 +224,22 @@ TEST_F(ConfigWindow, EveryHeadingWritesIntoTheMarkedChannelsOnly)
     ClickHeading(*grid, Column::Alarm);
     EXPECT_EQ(Row(2).levels[1].hysteresis, 2);
     EXPECT_TRUE(project->edit.configModified);
+}
+
+TEST_F(ConfigWindow, TheDialogOfAHeadingWaitsUntilTheProgramDoesMoreThanPaint)
+{
+    Open();
+    DialogDriver user;
+    bool opened = false;
+    user.OnDialog([&](QWidget& dialog) {
+        opened = !OnlyPainting::IsOn();
+        Click(dialog, IdCancel);
+    });
+    {
+        const OnlyPainting longWork;
+        ClickHeading(*grid, Column::Number);
+    }
+    EXPECT_TRUE(QTest::qWaitFor([&] { return opened; }));
 }
 
 TEST_F(ConfigWindow, ARightClickOnAHeadingOpensTheOptionsOfItsColumnOrClearsAllMarks)
