@@ -196,7 +196,11 @@ private:
         if (command == EcsCommand::Start && !IsBatchRunning()) {
             RequestStart();
         } else if (command == EcsCommand::Stop) {
-            PostCommand({.code = MF_CMD_BATCH_STOP, .text1 = Request().userName, .param4 = m_unit});
+            const bool isCertain = TheBatchManager().IsStopCertain(m_unit, Request().userName);
+            PostCommand({.code = MF_CMD_BATCH_STOP,
+                         .text1 = Request().userName,
+                         .param4 = m_unit,
+                         .firstTryTime = isCertain ? GetLocalTimeSeconds() : 0});
         } else if (command == EcsCommand::Prepare) {
             ChangeRequest([&](BatchUnitRequest& request) { request.mask = DefinitionIndex(); });
             PostCommand({.code = MF_CMD_BATCH_PREPARE, .text1 = Request().userName, .value = m_unit});

@@ -354,6 +354,33 @@ TEST_F(EcsSession, WhatAControllerWritesOnceItsStartIsAcceptedIsForTheNextBatch)
     EXPECT_EQ(running(), "Nut3Bob");
 }
 
+TEST_F(EcsSession, AnOrderedEndCountsFromTheOrderHoweverLateItIsCarriedOut)
+{
+    constexpr double LateSeconds = 10;
+    const auto stopLate = [this] {
+        Write(1, {2});
+        engine.Run(LateSeconds);
+        TheCommandQueue().RunNext(GetLocalTimeSeconds(), [this](MainFrameCommandInfo& command) {
+            manager.StopRequestedBatch({.unit = command.param4, .texts = {command.text1}});
+            return CommandOutcome::Done;
+        });
+    };
+    WriteTestUsers({MakeTestUser("Ann", "7", "Secret1", {Right::StartBatch})});
+    for (const int text : {120, 160, 220}) {
+        WriteText(text, "7");
+        ReadText(text);
+    }
+    StartBatch();
+    manager.ChangeUnit(1, [](BatchUnitInfo& unit) { unit.request.userName = "Ann"; });
+    stopLate();
+    EXPECT_TRUE(Coil(0)) << "she may not";
+    manager.ChangeUnit(1, [](BatchUnitInfo& unit) { unit.request.userName.clear(); });
+    stopLate();
+    const BatchFileInfo batch = Listed().at(0);
+    EXPECT_NEAR(batch.endTime - batch.startTime, 2 + LateSeconds + 1, 0.5);
+    EXPECT_EQ(ValuesIn(batch.path).size(), 2 + LateSeconds + 2) << "one a second, with both ends";
+}
+
 TEST_F(Ecs, BeforeTheLastRunsSessionIsRestoredAndAtTheEndControllersHearBusy)
 {
     engine.MakeProject(meter.Index(), "Oven");

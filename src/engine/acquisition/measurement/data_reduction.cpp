@@ -11,6 +11,7 @@
 #include "engine/project/recording/autofiles/series_order.h"
 #include "engine/project/recording/format/block_format.h"
 #include "engine/project/recording/writing/save_data.h"
+#include "engine/project/runtime/triggers.h"
 #include "engine/project/scan/time_base.h"
 
 #include <algorithm>
@@ -211,6 +212,8 @@ void SaveMeansSoFar(CProject& project)
 
 void ReduceAndSave(CProject& project, std::span<std::uint8_t> record, TimeValue scheduledTime, bool startsSection)
 {
+    if (scheduledTime > LastScanOfBatch(project))
+        return;
     RecordingState& recording = project.recording;
     Decision decision = Decide(project, scheduledTime, startsSection);
     if (recording.forcedSaves > 0) {

@@ -40,8 +40,9 @@ enum class MainFrameCommand : int {
     MF_CMD_DEVICE_COMMAND = 13, ///< value device index
     /// text1 file, value ScriptKind, text2 argument, text3, param2 flags, projectGuid, batchRecord
     MF_CMD_START_SCRIPT = 14,
-    MF_CMD_BATCH_START = 15,         ///< param4 unit, value, param2, text1 to text4, client
-    MF_CMD_BATCH_STOP = 16,          ///< param4 unit, param2, text1 to text4
+    MF_CMD_BATCH_START = 15, ///< param4 unit, value, param2, text1 to text4, client
+    /// param4 unit, param2, text1 to text4, firstTryTime of an order that nobody will refuse
+    MF_CMD_BATCH_STOP = 16,
     MF_CMD_OPEN_PRINT_GRAPH = 17,    ///< printRequest
     MF_CMD_BATCH_PREPARE = 18,       ///< value unit, text1 one or two lines
     MF_CMD_PRINT_BATCH_GRAPHIC = 19, ///< text1 batch file, text2, printRequest

@@ -9,6 +9,7 @@
 #include "engine/project/runtime/runtime_support.h"
 
 #include <algorithm>
+#include <limits>
 
 namespace {
 
@@ -86,6 +87,21 @@ bool IsBeforeTriggeredStart(const CProject& project)
 {
     const TriggerState state = project.run.triggerState;
     return state == TriggerState::WaitingForStart || (state == TriggerState::Fired && project.run.triggeredStart);
+}
+
+TimeValue LastScanOfBatch(const CProject& project)
+{
+    // Most orders are carried out by then, and change nothing here.
+    constexpr double LateSeconds = 1;
+    if (project.batch.linked && !TheCommandQueue().IsEmpty()) {
+        for (const MainFrameCommandInfo& queued : TheCommandQueue().Commands()) {
+            // One from before this batch's start counts from when it is carried out.
+            if (queued.code == MF_CMD_BATCH_STOP && queued.param4 == project.batch.unitIndex &&
+                queued.firstTryTime != 0 && queued.firstTryTime >= project.run.startTime)
+                return queued.firstTryTime + LateSeconds;
+        }
+    }
+    return std::numeric_limits<TimeValue>::max();
 }
 
 bool CheckStartStopTriggers(CProject& project, bool forceStart)

@@ -19,6 +19,10 @@ void ArmAddedTriggers(CProject& project);
 /// or whoever holds it off the project.
 bool IsBeforeTriggeredStart(const CProject& project);
 
+/// The time of the last scan that a unit's batch records once its end is ordered, however late the GUI thread comes to
+/// that order. For ever without one. Any thread.
+TimeValue LastScanOfBatch(const CProject& project);
+
 /// Tests the armed triggers after a scan and posts the command for one that fires. With `forceStart` a start trigger
 /// fires whatever its channel says. Measurement thread, or whoever holds it off the project.
 bool CheckStartStopTriggers(CProject& project, bool forceStart = false);

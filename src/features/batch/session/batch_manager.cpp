@@ -448,6 +448,12 @@ bool BatchManager::MayAct(int unit, Right right, const BatchActor& actor) const
     return false;
 }
 
+bool BatchManager::IsStopCertain(int unit, const QString& userName) const
+{
+    return Snapshot()->stopScript.isEmpty() &&
+           (userName.isEmpty() || CheckUserRight(Right::StopBatch, UnitProject(unit).get(), userName));
+}
+
 void BatchManager::Refuse(int unit, const QString& reason, const BatchActor& actor) const
 {
     const QString message = Format("%s: %s", UnitName(unit), reason);

@@ -82,6 +82,8 @@ public:
     bool StartBatch(int unit, const BatchActor& actor);
     /// True when a batch has stopped. Where its file cannot be written yet, that is tried again every minute.
     bool StopBatch(int unit, const BatchActor& actor);
+    /// Whether no script and no lack of rights can keep that user from it. Any thread.
+    bool IsStopCertain(int unit, const QString& userName) const;
     /// The running batch begins anew at the next whole second: what it has recorded so far is not filed.
     bool RestartBatch(int unit);
     /// Drops the unit's waiting batch.

@@ -278,7 +278,8 @@ void BatchManager::EndBatch(CProject& project, BatchInfo batch, const LoginInfo&
     StopScanning(project);
     m_orders.erase(batch.unit);
     // A clock that was set back must not leave the batch without a time range.
-    batch.endTime = std::max({GetLocalTimeSeconds(), project.run.scanTime.load(), batch.startTime});
+    const TimeValue latest = std::max(GetLocalTimeSeconds(), project.run.scanTime.load());
+    batch.endTime = std::max(std::min(latest, LastScanOfBatch(project)), batch.startTime);
     batch.state = BatchState::None;
     m_lastEndTimes[batch.unit] = batch.endTime;
     m_unitsToResume.erase(batch.unit);

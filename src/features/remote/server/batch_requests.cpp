@@ -134,6 +134,8 @@ void PostUnitCommand(const ZServRequest& request, int unit, MainFrameCommandInfo
     PayloadReader reader = request.Reader();
     for (QString* text : {&command.text1, &command.text2, &command.text3, &command.text4})
         *text = reader.Line(FieldMark);
+    if (command.code == MF_CMD_BATCH_STOP && TheBatchManager().IsStopCertain(unit, command.text1))
+        command.firstTryTime = GetLocalTimeSeconds();
     request.Post(command);
 }
 
