@@ -160,6 +160,12 @@ void EndAlarmsAndOutputs(CProject& project)
     StopIRRecording(project);
 }
 
+/// Between two batches, nothing is recorded.
+bool HasDataFile(const CProject& project)
+{
+    return !project.files.onlineDataFile.IsEmpty();
+}
+
 void CloseAutoFileEntry(CProject& project)
 {
     const QString path = project.files.onlineDataFile;
@@ -207,7 +213,7 @@ void CloseRecording(CProject& project)
                         (project.saving.writeError == WriteErrorState::Reported || IsDriveSilent(project.files.path));
     TheSaveManager().WaitForProjectSaved(project, isHeld ? 0 : SaveWaitSeconds);
     // The next start looks into a file that has grown, so that a program which ends only stores a new order of them.
-    if (project.settings.autoFile.IsOn() &&
+    if (project.settings.autoFile.IsOn() && HasDataFile(project) &&
         (!platform::IsStopRequested() || project.run.serviceJobs.Take(ServiceJob::SaveAutoFileList)))
         CloseAutoFileEntry(project);
     if (!TheEngine().keepStartTimes)
@@ -226,7 +232,7 @@ void MarkAsStopped(CProject& project, bool resetMath)
             ReturnProjectHome(project);
     }
     // Whoever reads the data of a program that ends looks into the file anyway.
-    if (!platform::IsStopRequested())
+    if (!platform::IsStopRequested() && HasDataFile(project))
         UpdateDataFileInfo(project);
     project.run.condition.Set(ProjectState::RecordingStopped);
     if (resetMath)

@@ -383,7 +383,8 @@ void ScanAssembly::FillValues(std::span<std::uint8_t> record)
 
 void ScanAssembly::NoteMeasurementStart()
 {
-    if (!m_sectionStart || IsTestOrReferenceRun(m_project))
+    const bool isRecorded = !m_project.files.onlineDataFile.IsEmpty(); // not between two batches
+    if (!m_sectionStart || !isRecorded || IsTestOrReferenceRun(m_project))
         return;
     const std::scoped_lock lock(DataFileLock());
     std::vector<double>& starts = m_project.settings.measurementStarts.times;
