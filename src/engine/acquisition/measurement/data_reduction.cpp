@@ -182,7 +182,10 @@ void BeginMeans(CProject& project)
 void KeepFileOrder(CProject& project)
 {
     const Flags<RunKind> kind = project.run.kind.Load();
-    if (kind.Has(RunKind::AutoFileActive) && !kind.HasAny({RunKind::Reference, RunKind::Test}) &&
+    // The session knows which batch goes on.
+    const bool isInSeries =
+        kind.Has(RunKind::AutoFileActive) && project.settings.autoFile.mode != AutoFileMode::BatchManager;
+    if (isInSeries && !kind.HasAny({RunKind::Reference, RunKind::Test}) &&
         NoteRecordedFile(project, project.autoFiles.onlineName))
         project.run.serviceJobs.Set(ServiceJob::SaveAutoFileList);
 }

@@ -16,7 +16,6 @@
 #include "engine/project/model/interfaces/measurement_control.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/state/auto_file_state.h"
-#include "engine/project/recording/autofiles/auto_file_change.h"
 #include "engine/project/runtime/device_texts.h"
 #include "engine/project/runtime/start_checks.h"
 #include "engine/project/runtime/triggers.h"
@@ -62,14 +61,14 @@ QString ChooseDataName(const CProject& project, const QString& batchName, const 
     return name;
 }
 
-/// An empty name means that nothing is saved.
+/// An empty name means that nothing is saved. The project's files were listed when the last recording ended.
 void RecordInto(CProject& project, const QString& dataName)
 {
     project.autoFiles.nextName = dataName;
     MakeOnlineDataPath(project);
     if (dataName.isEmpty())
         return;
-    InitAutoFile(project, AutoFileStart::Continue);
+    BeginNewDataFile(project);
     AssignIRImageFiles(project, ImageFileChange::Continue);
 }
 
