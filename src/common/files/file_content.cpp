@@ -46,7 +46,7 @@ bool CopyBytes(const File& source, std::int64_t offset, std::int64_t length, Fil
 /// Asks for room for the whole source, whatever part of it is copied.
 bool HasRoomFor(const QString& source, const QString& target)
 {
-    const QString folder = GetFileDirectory(ToNativePath(target));
+    const QString folder = GetFileDirectory(ApplyPathSubstitutions(target));
     // A missing folder is left for the open call to report.
     return GetFreeDiskSpace(folder) >= static_cast<double>(GetFileSize64(source)) || !IsDirectory(folder) ||
            platform::FailWith(ENOSPC);

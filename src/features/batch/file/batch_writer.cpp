@@ -81,11 +81,9 @@ public:
     {
         const QString name = m_batch.dataName.isEmpty() ? m_batch.name : m_batch.dataName;
         m_dataFile = given.isEmpty() ? MakeSubDataFileName(m_project.files.path, name) : given;
-        if (FileExists(m_dataFile))
-            return IncludeRecordedTimes();
         // A session's batch without a scan must not take the file of the batch that runs now.
-        if (!m_batch.dataName.isEmpty())
-            return;
+        if (!m_batch.dataName.isEmpty() || FileExists(m_dataFile))
+            return IncludeRecordedTimes();
         m_dataFile = m_project.files.onlineDataFile;
         if (RecordedRange(m_project, false).first == 0)
             m_range = GetDataFileTimes(m_project, m_dataFile).range;
