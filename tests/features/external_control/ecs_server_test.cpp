@@ -377,8 +377,8 @@ TEST_F(EcsSession, AnOrderedEndCountsFromTheOrderHoweverLateItIsCarriedOut)
     manager.ChangeUnit(1, [](BatchUnitInfo& unit) { unit.request.userName.clear(); });
     stopLate();
     const BatchFileInfo batch = Listed().at(0);
-    EXPECT_NEAR(batch.endTime - batch.startTime, 2 + LateSeconds + 1, 0.5);
-    EXPECT_EQ(ValuesIn(batch.path).size(), 2 + LateSeconds + 2) << "one a second, with both ends";
+    EXPECT_NEAR(batch.endTime - batch.startTime, 2 + LateSeconds, 0.5);
+    EXPECT_EQ(ValuesIn(batch.path).size(), 2 + LateSeconds + 1) << "one a second, with both ends";
 }
 
 TEST_F(Ecs, BeforeTheLastRunsSessionIsRestoredAndAtTheEndControllersHearBusy)

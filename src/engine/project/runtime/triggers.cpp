@@ -92,13 +92,14 @@ bool IsBeforeTriggeredStart(const CProject& project)
 TimeValue LastScanOfBatch(const CProject& project)
 {
     // Most orders are carried out by then, and change nothing here.
-    constexpr double LateSeconds = 1;
-    if (project.batch.linked && !TheCommandQueue().IsEmpty()) {
+    constexpr double PromptSeconds = 0.25;
+    // No batch shall end without a scan.
+    if (project.batch.linked && project.run.scanCount > 1 && !TheCommandQueue().IsEmpty()) {
         for (const MainFrameCommandInfo& queued : TheCommandQueue().Commands()) {
             // One from before this batch's start counts from when it is carried out.
             if (queued.code == MF_CMD_BATCH_STOP && queued.param4 == project.batch.unitIndex &&
                 queued.firstTryTime != 0 && queued.firstTryTime >= project.run.startTime)
-                return queued.firstTryTime + LateSeconds;
+                return queued.firstTryTime + PromptSeconds;
         }
     }
     return std::numeric_limits<TimeValue>::max();
