@@ -556,6 +556,26 @@ TEST_F(Session, ABatchThatWaitsForASilentDriveHoldsUpNoOtherUnit)
     EXPECT_EQ(Listed().size(), 2u);
 }
 
+TEST_F(Session, AStartAsksTheDriveForNoFilesOfEarlierBatchesAndOnlyBatchesCountAsStarts)
+{
+    QDir().mkpath(TestPath("far"));
+    const std::shared_ptr<CProject> pan = AddUnit(engine.devices.AddScripted(1), "far/Pan");
+    Start();
+    const auto calls = std::make_shared<std::atomic<int>>(0);
+    platform::StandInForDrive(TestPath("far"), [calls] { ++*calls; });
+    std::vector<int> callsOfStarts;
+    for (int batch = 0; batch < 4; ++batch) {
+        Run(2);
+        *calls = 0;
+        ASSERT_TRUE(manager.StartBatch(1, Silent));
+        callsOfStarts.push_back(*calls);
+        Run(3);
+        ASSERT_TRUE(manager.StopBatch(1, Silent));
+    }
+    EXPECT_EQ(callsOfStarts.back(), callsOfStarts[1]);
+    EXPECT_EQ(pan->settings.measurementStarts.times.size(), callsOfStarts.size());
+}
+
 TEST_F(Session, BatchesOfOneNameThatEndWhileTheirDriveIsUnmountedAreFiledApart)
 {
     const MountedDrive drive(TestPath("drive"));
