@@ -32,6 +32,7 @@
 #include "engine/project/model/state/project_alarms.h"
 #include "engine/project/model/state/save_target.h"
 #include "engine/project/recording/autofiles/auto_file_change.h"
+#include "engine/project/recording/autofiles/series_order.h"
 #include "engine/project/recording/format/data_file_index.h"
 #include "engine/project/runtime/device_preparation.h"
 #include "engine/project/runtime/device_updates.h"
@@ -209,6 +210,7 @@ void EnterNewFile(CProject& project)
 {
     project.run.fileScanCount = 0;
     project.autoFiles.fileStartTime = GetLocalTimeSeconds();
+    NoteFileBeginning(project, project.autoFiles.fileStartTime);
     AssignIRImageFiles(project, ImageFileChange::Continue);
     ResetMathFunctions(project);
     if (project.settings.alarms.useDynamicAlarmFile)

@@ -34,6 +34,7 @@ void CopyFileState(CProject& copy, const CProject& project)
     const AutoFileState& files = project.autoFiles;
     copy.autoFiles.list = files.list;
     copy.autoFiles.recordedOrder = files.recordedOrder;
+    copy.autoFiles.fileBeginnings = files.fileBeginnings;
     copy.autoFiles.selected = files.selected;
     copy.autoFiles.selectedIndex = files.selectedIndex;
     copy.autoFiles.number = files.number;

@@ -24,6 +24,7 @@
 #include "engine/project/lifecycle/project_lifecycle.h"
 #include "engine/project/model/open_projects.h"
 #include "engine/project/queues/command_queue.h"
+#include "engine/project/recording/autofiles/auto_file_scan.h"
 #include "engine/project/recording/autofiles/series_order.h"
 #include "engine/project/recording/format/data_file_index.h"
 #include "engine/project/recording/reading/recorded_data_reader.h"
@@ -759,13 +760,20 @@ TEST_F(Acquisition, ARelativeCurveIsReadBackAsItWasThoughTheFirstScansOfItsFiles
     SetScanInterval(*project, 10);
     std::map<long, double> live;
     const auto noteValue = [&] { live[std::lround(project->run.scanTime)] = project->channels[2].run.current.value; };
-    for (const AutoFileSettings& files : {AutoFileSettings{.mode = AutoFileMode::Standard},
-                                          {.mode = AutoFileMode::Extended, .triggers = AutoFileTrigger::Fixpoint},
-                                          {.mode = AutoFileMode::Extended,
-                                          .triggers = AutoFileTrigger::Interval,
-                                          .filesToKeep = 2,
-                                          .intervalHours = 1,
-                                          .intervalMinutes = 0}}) {
+    for (const AutoFileSettings& files :
+         {AutoFileSettings{.mode = AutoFileMode::Standard},
+          {.mode = AutoFileMode::Extended, .triggers = AutoFileTrigger::Fixpoint},
+          {.mode = AutoFileMode::Extended,
+          .triggers = AutoFileTrigger::Interval,
+          .filesToKeep = 2,
+          .intervalHours = 1,
+          .intervalMinutes = 0},
+          {.mode = AutoFileMode::Extended,
+          .triggers = AutoFileTrigger::Interval,
+          .intervalHours = 0,
+          .intervalMinutes = 35},
+          {.mode = AutoFileMode::Extended, .triggers = AutoFileTrigger::ScanCount, .scanLimit = 91},
+          {.mode = AutoFileMode::Extended}}) {
         project->settings.autoFile = files;
         project->settings.autoFile.standardPeriod = AutoFilePeriod::Hourly;
         project->settings.autoFile.restart = AutoFileRestart::CreateNewFile;
@@ -780,14 +788,24 @@ TEST_F(Acquisition, ARelativeCurveIsReadBackAsItWasThoughTheFirstScansOfItsFiles
                 engine.Pass();
                 noteValue();
             }
+            if (files == AutoFileSettings{.mode = AutoFileMode::Extended} && scan % 300 == 200)
+                project->run.jobs.Set(ProjectJob::ChangeAutoFile);
             engine.Run(10);
             noteValue();
         }
         engine.Stop(*project);
-        int scans = 0;
-        for (RecordedDataReader reader(*project); reader.Next(); ++scans)
-            EXPECT_NEAR(reader.Value(2).value, live[std::lround(reader.Time())], 0.01) << reader.Time() - begin;
-        EXPECT_GE(scans, 8);
+        const auto readBack = [&] {
+            int scans = 0;
+            for (RecordedDataReader reader(*project); reader.Next(); ++scans)
+                EXPECT_NEAR(reader.Value(2).value, live[std::lround(reader.Time())], 0.01) << reader.Time() - begin;
+            EXPECT_GE(scans, 8);
+        };
+        project->autoFiles.fileBeginnings.clear();
+        // As for earlier versions of the program, which did not note the changes.
+        if (files.mode == AutoFileMode::Standard || files.triggers.Has(AutoFileTrigger::Fixpoint) || files.filesToKeep)
+            readBack();
+        ScanAutoFiles(*project);
+        readBack();
         // The next measurement saves nothing in its first file.
         engine.Run(SecondsPerHour - std::fmod(GetLocalTimeSeconds() + 300, SecondsPerHour));
     }

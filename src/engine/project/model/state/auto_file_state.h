@@ -3,6 +3,7 @@
 #include "common/shared_text.h"
 #include "common/time/time_value.h"
 
+#include <QHash>
 #include <QString>
 #include <QStringList>
 
@@ -46,6 +47,9 @@ struct AutoFileState {
     /// The names of the files in the order in which they were recorded, whatever the clock was; kept in the list file.
     /// Under `AutoFileListLock`.
     QStringList recordedOrder;
+    /// When the measurement went on in the file of that name, if data reduction may have left out its first scan; kept
+    /// in the list file. Under `AutoFileListLock`.
+    QHash<QString, TimeValue> fileBeginnings;
     /// The list at the moment when the project went to the alternative folder, which is their `fileTime`; under
     /// `AutoFileListLock`.
     std::vector<AFInfo> filesAtHome;

@@ -360,6 +360,7 @@ bool ChangeFile(CProject& project, TimeValue now, bool followUp)
         Mark(ChangeStep::BeginFile);
         BeginFile(project, old.path, now);
         NoteRecordedFile(project, files.onlineName);
+        NoteFileBeginning(project, now);
         Mark(ChangeStep::ResetMath);
         ResetMathFunctions(project);
         BeginNewDataFile(project);

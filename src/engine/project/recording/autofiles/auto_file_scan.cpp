@@ -41,6 +41,7 @@ constexpr std::size_t EntriesOfQuickUpdate = 20;
 constexpr std::size_t FilesWorthProgress = 10;
 constexpr char ListFileExtension[] = ".afi";
 constexpr char RecordedOrderKey[] = "RECORDED ORDER:";
+constexpr char BeginningsKey[] = "BEGINNINGS:";
 
 /// Between the last '~' and the last '.' of the file's name.
 QString NamePartOf(const QString& path)
@@ -99,8 +100,10 @@ void ForgetPlaceIfBegunAnew(CProject& project, const AFInfo* listed, const AFInf
         return;
     const std::scoped_lock lock(AutoFileListLock());
     QStringList& order = project.autoFiles.recordedOrder;
-    if (!order.isEmpty() && order.last() != file.name)
+    if (!order.isEmpty() && order.last() != file.name) {
         order.removeAll(file.name);
+        project.autoFiles.fileBeginnings.remove(file.name);
+    }
 }
 
 QHash<QString, AFInfo> ByPath(const std::vector<AFInfo>& list)
@@ -290,6 +293,36 @@ QStringList ParseRecordedOrder(QByteArrayView content)
     return order;
 }
 
+/// Behind that order, two lines for each file.
+QByteArray FormatBeginnings(const QHash<QString, TimeValue>& beginnings, const std::vector<AFInfo>& list)
+{
+    if (beginnings.isEmpty())
+        return {};
+    SectionWriter lines;
+    lines.Line(BeginningsKey);
+    for (const AFInfo& file : list) {
+        if (const auto beginning = beginnings.constFind(file.name); beginning != beginnings.cend()) {
+            lines.Line(ToStoredText(file.name));
+            lines.Fields(Fixed{*beginning});
+        }
+    }
+    lines.EmptyLines(1);
+    return lines.TakeBytes();
+}
+
+QHash<QString, TimeValue> ParseBeginnings(QByteArrayView content)
+{
+    QHash<QString, TimeValue> beginnings;
+    const qsizetype start = content.lastIndexOf(BeginningsKey);
+    if (start < 0)
+        return beginnings;
+    TextCursor cursor(content.sliced(start));
+    cursor.SkipLine();
+    for (QString name = cursor.TakeText(); !name.isEmpty(); name = cursor.TakeText())
+        beginnings.insert(name, LeadingDouble(cursor.TakeLine()));
+    return beginnings;
+}
+
 /// The folder was just listed, and a slow drive need not be asked again.
 bool IsThere(const CProject& project, const std::vector<AFInfo>& found, const QString& path)
 {
@@ -349,6 +382,7 @@ void SaveAFInfo(CProject& project)
     std::vector<AFInfo> list = project.autoFiles.list;
     std::vector<AFInfo> filesAtHome = project.autoFiles.filesAtHome;
     const QStringList order = project.autoFiles.recordedOrder;
+    const QHash<QString, TimeValue> beginnings = project.autoFiles.fileBeginnings;
     // A path that was remembered before the project moved is of no use.
     const QString spare = SpareListFile(project);
     const bool usesSpare = project.autoFiles.listFile == spare;
@@ -363,7 +397,7 @@ void SaveAFInfo(CProject& project)
     }
     QByteArray content = FormatListFile(project, list);
     std::ranges::move(filesAtHome, std::back_inserter(list));
-    content += FormatRecordedOrder(order, list, project.autoFiles.onlineName);
+    content += FormatRecordedOrder(order, list, project.autoFiles.onlineName) + FormatBeginnings(beginnings, list);
     if (!WriteFileWithCrc(target, content, true)) {
         target = spare;
         WriteFileWithCrc(target, content, true);
@@ -386,8 +420,10 @@ int LoadAFInfo(CProject& project, std::vector<AFInfo>& list)
     if (content)
         state.listFile = path;
     // While the project records, it knows better.
-    if (!loaded.empty() && !project.IsMeasuring())
+    if (!loaded.empty() && !project.IsMeasuring()) {
         state.recordedOrder = ParseRecordedOrder(*content);
+        state.fileBeginnings = ParseBeginnings(*content);
+    }
     state.listUpdateTime = GetLocalTimeSeconds();
     list = std::move(loaded);
     const auto isListed = [&known](const QString& found) { return known.contains(found); };

@@ -152,6 +152,16 @@ bool NoteRecordedFile(CProject& project, const QString& name)
     return true;
 }
 
+void NoteFileBeginning(CProject& project, TimeValue time)
+{
+    const DataReduction& reduction = project.settings.reduction;
+    const std::scoped_lock lock(AutoFileListLock());
+    if (reduction.type == ReductionType::Off || reduction.alwaysSaveFirstScan)
+        project.autoFiles.fileBeginnings.remove(project.autoFiles.onlineName);
+    else
+        project.autoFiles.fileBeginnings[project.autoFiles.onlineName] = time;
+}
+
 bool CompleteRecordedOrder(CProject& project, std::vector<AFInfo> list, const AFInfo& last)
 {
     std::erase_if(list, [](const AFInfo& file) { return file.scanCount == 0; });

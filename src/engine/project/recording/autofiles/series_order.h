@@ -19,6 +19,9 @@ std::vector<AFInfo> ListSeries(const CProject& project);
 /// Scans have gone into the project's file of that name, or will at once. False when it was the last one already.
 bool NoteRecordedFile(CProject& project, const QString& name);
 
+/// The measurement goes on in the project's present file, which may not get its first scan.
+void NoteFileBeginning(CProject& project, TimeValue time);
+
 /// After the program was killed: gives the files whose places are not known theirs, with `last` at the end, as long as
 /// the clock still tells them. True when there were any.
 bool CompleteRecordedOrder(CProject& project, std::vector<AFInfo> list, const AFInfo& last);

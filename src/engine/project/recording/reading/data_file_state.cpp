@@ -377,21 +377,28 @@ TimeValue FindMeasurementStart(const CProject& project, TimeValue firstScan)
     // Of this file, where they tell how soon after its beginning it got its first scan.
     double length = std::numeric_limits<double>::max();
     double spacing = length;
+    TimeValue noted = 0;
     std::unique_lock listLock(AutoFileListLock());
     for (const AFInfo& file : project.autoFiles.list) {
         if (file.firstTime < firstScan && file.lastTime >= start)
             lastBefore = std::max(lastBefore, file.lastTime);
+        // One that is being written is listed from its beginning on, not from its first scan.
+        if (file.firstTime < firstScan + tolerance && file.lastTime > firstScan - tolerance)
+            noted = project.autoFiles.fileBeginnings.value(file.name);
         if (reduction.intervalSaving && file.scanCount > 1 && std::abs(file.firstTime - firstScan) < tolerance) {
             length = file.lastTime - file.firstTime;
             spacing = length / static_cast<double>(file.scanCount - 1);
         }
     }
     listLock.unlock();
+    if (noted > start && noted < firstScan + tolerance)
+        return noted;
     const auto isWithin = [&](double wait, TimeValue begin) {
         return firstScan - begin <= std::max(reduction.timeBase + interval, wait + tolerance);
     };
-    // An automatic file that goes on with a measurement counts from its own first scan, saved or not. The one before
-    // may have saved none, or be deleted. After a pause, it begins later than planned.
+    // An automatic file that goes on with a measurement counts from its own first scan, saved or not. Earlier versions
+    // of the program did not note it. The file before may have saved none, or be deleted. After a pause, it begins
+    // later than planned.
     const TimeValue change = LastPlannedChange(project.settings.autoFile, firstScan);
     if (change > std::max(lastBefore, start))
         return isWithin(spacing, change)
