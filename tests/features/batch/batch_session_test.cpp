@@ -392,6 +392,16 @@ TEST_F(Session, BatchesOfOneNameShareNeitherDataNorBatchFile)
     EXPECT_THAT(ValuesIn(folder + "/.._x[2].baf"), Each(2));
 }
 
+TEST_F(Session, ABatchWhoseDataFileSomebodyHasFetchedLeavesItsNameToTheNext)
+{
+    session.masks[0].numbering.used = false;
+    Start();
+    for (int batch = 0; batch < 3; ++batch) {
+        RunBatch(1);
+        EXPECT_TRUE(QFile::remove(TestPath("Oven~Bread.dat"))) << batch;
+    }
+}
+
 TEST_F(Session, WithTheBatchFolderGoneFilesWaitInTheAlternativeFolderAndComeHomeListedOnce)
 {
     UseAlternativeFolder();

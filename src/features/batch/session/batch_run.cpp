@@ -16,6 +16,7 @@
 #include "engine/project/model/interfaces/measurement_control.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/state/auto_file_state.h"
+#include "engine/project/recording/autofiles/auto_file_scan.h"
 #include "engine/project/runtime/device_texts.h"
 #include "engine/project/runtime/start_checks.h"
 #include "engine/project/runtime/triggers.h"
@@ -46,7 +47,7 @@ void WaitForNextSecond()
 
 /// A batch never goes on in the file of an earlier one of its name. That may be on a drive which is away just now, or
 /// yet to be written.
-QString ChooseDataName(const CProject& project, const QString& batchName, const std::vector<BatchInfo>& unfiled)
+QString ChooseDataName(CProject& project, const QString& batchName, const std::vector<BatchInfo>& unfiled)
 {
     const auto isTaken = [&](const QString& name) {
         const QString home = project.settings.home.path;
@@ -55,6 +56,9 @@ QString ChooseDataName(const CProject& project, const QString& batchName, const 
                (!home.isEmpty() && FileExists(MakeSubDataFileName(home, name)));
     };
     const QString title = MakeBatchFileTitle(batchName);
+    // Somebody may fetch each batch's file as soon as that has ended, and expects the next one under the same name.
+    if (FindAutoFile(project, title) >= 0)
+        ScanAutoFiles(project);
     QString name = title;
     for (int number = 2; isTaken(name); ++number)
         name = Format("%s[%d]", title, number);
