@@ -57,7 +57,7 @@ QString ChooseDataName(CProject& project, const QString& batchName, const std::v
     };
     const QString title = MakeBatchFileTitle(batchName);
     // Somebody may fetch each batch's file as soon as that has ended, and expects the next one under the same name.
-    if (FindAutoFile(project, title) >= 0)
+    if (FindAutoFile(project, title) >= 0 && !FileExists(MakeSubDataFileName(project.files.path, title)))
         ScanAutoFiles(project);
     QString name = title;
     for (int number = 2; isTaken(name); ++number)
