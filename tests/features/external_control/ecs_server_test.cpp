@@ -275,6 +275,26 @@ protected:
         EXPECT_FALSE(Coil(0));
     }
 
+    BatchInfo FillInAndStart()
+    {
+        for (const int text : {120, 160, 220}) {
+            WriteText(text, "7");
+            ReadText(text);
+        }
+        return StartBatch();
+    }
+
+    /// The order waits in the queue meanwhile.
+    void StopAfter(double seconds)
+    {
+        Write(1, {2});
+        engine.Run(seconds);
+        TheCommandQueue().RunNext(GetLocalTimeSeconds(), [this](MainFrameCommandInfo& command) {
+            manager.StopRequestedBatch({.unit = command.param4, .texts = {command.text1}});
+            return CommandOutcome::Done;
+        });
+    }
+
     BatchManager& manager = TheBatchManager();
     std::unique_ptr<modbus_t, void (*)(modbus_t*)> client{nullptr, modbus_free};
 };
@@ -357,28 +377,24 @@ TEST_F(EcsSession, WhatAControllerWritesOnceItsStartIsAcceptedIsForTheNextBatch)
 TEST_F(EcsSession, AnOrderedEndCountsFromTheOrderHoweverLateItIsCarriedOut)
 {
     constexpr double LateSeconds = 10;
-    const auto stopLate = [this] {
-        Write(1, {2});
-        engine.Run(LateSeconds);
-        TheCommandQueue().RunNext(GetLocalTimeSeconds(), [this](MainFrameCommandInfo& command) {
-            manager.StopRequestedBatch({.unit = command.param4, .texts = {command.text1}});
-            return CommandOutcome::Done;
-        });
-    };
     WriteTestUsers({MakeTestUser("Ann", "7", "Secret1", {Right::StartBatch})});
-    for (const int text : {120, 160, 220}) {
-        WriteText(text, "7");
-        ReadText(text);
-    }
-    StartBatch();
+    FillInAndStart();
     manager.ChangeUnit(1, [](BatchUnitInfo& unit) { unit.request.userName = "Ann"; });
-    stopLate();
+    StopAfter(LateSeconds);
     EXPECT_TRUE(Coil(0)) << "she may not";
     manager.ChangeUnit(1, [](BatchUnitInfo& unit) { unit.request.userName.clear(); });
-    stopLate();
+    StopAfter(LateSeconds);
     const BatchFileInfo batch = Listed().at(0);
     EXPECT_NEAR(batch.endTime - batch.startTime, 2 + LateSeconds, 0.5);
     EXPECT_EQ(ValuesIn(batch.path).size(), 2 + LateSeconds + 1) << "one a second, with both ends";
+}
+
+TEST_F(EcsSession, ABatchIsListedWithItsLastScanThoughTheClockWasSetBack)
+{
+    const TimeValue startTime = FillInAndStart().startTime;
+    engine.clock.Set(startTime + 1);
+    StopAfter(0);
+    EXPECT_EQ(Listed().at(0).endTime, startTime + 2);
 }
 
 TEST_F(Ecs, BeforeTheLastRunsSessionIsRestoredAndAtTheEndControllersHearBusy)

@@ -281,8 +281,9 @@ void BatchManager::EndBatch(CProject& project, BatchInfo batch, const LoginInfo&
     StopScanning(project);
     m_orders.erase(batch.unit);
     // A clock that was set back must not leave the batch without a time range.
-    const TimeValue latest = std::max(GetLocalTimeSeconds(), project.run.scanTime.load());
-    batch.endTime = std::max(std::min(latest, LastScanOfBatch(project)), batch.startTime);
+    const TimeValue now = GetLocalTimeSeconds();
+    const TimeValue ordered = LastScanOfBatch(project);
+    batch.endTime = std::max(now > ordered ? ordered : std::max(now, project.run.scanTime.load()), batch.startTime);
     batch.state = BatchState::None;
     m_lastEndTimes[batch.unit] = batch.endTime;
     m_unitsToResume.erase(batch.unit);
