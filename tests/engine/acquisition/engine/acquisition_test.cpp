@@ -27,6 +27,7 @@
 #include "engine/project/recording/autofiles/auto_file_scan.h"
 #include "engine/project/recording/autofiles/series_order.h"
 #include "engine/project/recording/format/data_file_index.h"
+#include "engine/project/recording/reading/data_file_state.h"
 #include "engine/project/recording/reading/recorded_data_reader.h"
 #include "engine/project/recording/writing/export_line.h"
 #include "engine/project/runtime/project_jobs.h"
@@ -809,6 +810,54 @@ TEST_F(Acquisition, ARelativeCurveIsReadBackAsItWasThoughTheFirstScansOfItsFiles
         // The next measurement saves nothing in its first file.
         engine.Run(SecondsPerHour - std::fmod(GetLocalTimeSeconds() + 300, SecondsPerHour));
     }
+}
+
+TEST_F(Acquisition, AFileKeepsItsBeginningWhenTheClockIsSetBack)
+{
+    SetScanInterval(*project, 10);
+    project->settings.reduction = {.type = ReductionType::Controlled, .intervalSaving = true, .interval = 900};
+    // Back to a time before its first saved scan, where an hour's file goes on and a numbered one is followed by
+    // another.
+    for (const auto& [mode, day, minute] :
+         {std::tuple(AutoFileMode::Standard, 1, 2), {AutoFileMode::Extended, 2, -20}}) {
+        project->settings.autoFile = {
+            .mode = mode, .standardPeriod = AutoFilePeriod::Hourly, .restart = AutoFileRestart::CreateNewFile};
+        engine.clock.Set(2025, 1, day, 13, 35);
+        Start();
+        engine.Run(24 * 60 + 50);
+        project->run.jobs.Set(ProjectJob::ChangeAutoFile);
+        engine.Run(10);
+        const TimeValue fileStart = GetLocalTimeSeconds();
+        engine.Run(70 * 60);
+        engine.clock.Set(fileStart + minute * 60);
+        engine.Run(10 * 60);
+        if (mode == AutoFileMode::Extended)
+            project->run.jobs.Set(ProjectJob::ChangeAutoFile);
+        engine.Run(40 * 60);
+        engine.Stop(*project);
+        ScanAutoFiles(*project);
+        EXPECT_NEAR(FindMeasurementStart(*project, fileStart + 5 * 60), fileStart, 0.01) << day;
+    }
+}
+
+TEST_F(Acquisition, AFileDoesNotCountFromTheBeginningOfAnEarlierOneOfItsName)
+{
+    SetScanInterval(*project, 10);
+    project->settings.reduction = {.type = ReductionType::Controlled, .intervalSaving = true, .interval = 700};
+    project->settings.autoFile = {.mode = AutoFileMode::Extended,
+                                  .triggers = AutoFileTrigger::ScanCount,
+                                  .endNumber = 1,
+                                  .scanLimit = 200,
+                                  .restart = AutoFileRestart::CreateNewFile};
+    Start();
+    engine.Run(2500);
+    const QByteArray list = ReadTestFile(TestPath("Plant.afi"));
+    engine.Run(5000);
+    engine.Stop(*project);
+    // As on a drive that was away meanwhile.
+    WriteTestFile(TestPath("Plant.afi"), list);
+    ScanAutoFiles(*project);
+    EXPECT_GT(FindMeasurementStart(*project, begin + 6300) - begin, 5900);
 }
 
 TEST_F(Acquisition, ANumberedSeriesGoesOnBehindItsLastFileAfterATestAndAReferenceMeasurement)

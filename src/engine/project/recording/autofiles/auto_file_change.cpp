@@ -238,6 +238,8 @@ void BeginFile(CProject& project, const QString& oldFile, TimeValue now)
     const bool goesOn = !replaces && HasFile(CopyAutoFileList(project), newFile);
     if (replaces)
         DeleteEarlierFileOfName(project, newFile);
+    if (!goesOn)
+        NoteFileBeginning(project, now);
     AssignIRImageFiles(project, goesOn ? ImageFileChange::Continue : ImageFileChange::Replace);
 
     project.run.fileScanCount = 1;
@@ -360,7 +362,6 @@ bool ChangeFile(CProject& project, TimeValue now, bool followUp)
         Mark(ChangeStep::BeginFile);
         BeginFile(project, old.path, now);
         NoteRecordedFile(project, files.onlineName);
-        NoteFileBeginning(project, now);
         Mark(ChangeStep::ResetMath);
         ResetMathFunctions(project);
         BeginNewDataFile(project);

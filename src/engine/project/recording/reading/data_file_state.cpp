@@ -378,12 +378,16 @@ TimeValue FindMeasurementStart(const CProject& project, TimeValue firstScan)
     double length = std::numeric_limits<double>::max();
     double spacing = length;
     TimeValue noted = 0;
+    TimeValue endBefore = 0;
     std::unique_lock listLock(AutoFileListLock());
     for (const AFInfo& file : project.autoFiles.list) {
         if (file.firstTime < firstScan && file.lastTime >= start)
             lastBefore = std::max(lastBefore, file.lastTime);
-        // One that is being written is listed from its beginning on, not from its first scan.
-        if (file.firstTime < firstScan + tolerance && file.lastTime > firstScan - tolerance)
+        // One that is being written is listed from its beginning on, not from its first scan. The clock may have been
+        // set back in it.
+        if (std::max(file.firstTime, file.lastTime) < firstScan - tolerance)
+            endBefore = std::max(endBefore, file.lastTime);
+        else if (file.firstTime < firstScan + tolerance)
             noted = project.autoFiles.fileBeginnings.value(file.name);
         if (reduction.intervalSaving && file.scanCount > 1 && std::abs(file.firstTime - firstScan) < tolerance) {
             length = file.lastTime - file.firstTime;
@@ -391,7 +395,8 @@ TimeValue FindMeasurementStart(const CProject& project, TimeValue firstScan)
         }
     }
     listLock.unlock();
-    if (noted > start && noted < firstScan + tolerance)
+    // A list file that comes back with its drive may tell of an earlier file of that name.
+    if (noted > std::max(start, endBefore - tolerance) && noted < firstScan + tolerance)
         return noted;
     const auto isWithin = [&](double wait, TimeValue begin) {
         return firstScan - begin <= std::max(reduction.timeBase + interval, wait + tolerance);
