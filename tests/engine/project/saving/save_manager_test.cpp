@@ -77,10 +77,13 @@ TEST_F(Saving, TheEndDoesNotWaitForADriveWithAFileToReplace)
 TEST_F(Saving, TheEndComesAlsoWhileItsThreadHoldsTheOthers)
 {
     saver.Start();
-    const SaveHold hold(*project);
-    SaveScans("1111");
-    EXPECT_TRUE(saver.FlushAndStop());
-    EXPECT_EQ(Content("home/Oven.dat"), "1111");
+    {
+        const SaveHold hold(*project);
+        SaveScans("1111");
+        EXPECT_TRUE(saver.FlushAndStop());
+        EXPECT_EQ(Content("home/Oven.dat"), "1111");
+    }
+    saver.FlushAndStop(); // Now the thread can end, before the test's clock goes.
 }
 
 TEST_F(Saving, ARequestEndsTheRestOfTheThreadAlsoWhenAStopLooksAtItFirst)
