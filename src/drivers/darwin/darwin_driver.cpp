@@ -113,23 +113,9 @@ DriverAnswer DarwinDriver::ListAnalogOutputs(const DriverCall& call)
     return ListDarwinAnalogOutputs(call, SettingsOf(call.own));
 }
 
-DriverAnswer DarwinDriver::SwitchDigitalOutputs(const DriverCall& call)
+OutputProgress DarwinDriver::StepOutputs(const DriverCall& call, DeviceOutputInfo& job)
 {
-    return QueueDigitalOutputJob(call);
-}
-
-DriverAnswer DarwinDriver::WriteOutputValue(const DriverCall& call)
-{
-    return QueueAnalogOutputJob(call);
-}
-
-DriverAnswer DarwinDriver::WriteOutputs(const DriverCall& call)
-{
-    const DeviceStatus status =
-        WriteOutputJobs(call, [&](DeviceOutputInfo& job) { return PollOf(call).outputs.Step(call, job); });
-    if (status != DEV_STATUS_NOT_AVAILABLE && call.device.scanValues.empty())
-        call.own.driverRuntime.reset();
-    return status;
+    return PollOf(call).outputs.Step(call, job);
 }
 
 DriverAnswer DarwinDriver::OtherCommand(const DriverCall& call)

@@ -121,23 +121,9 @@ DriverAnswer DXDriver::ListAnalogOutputs(const DriverCall& call)
     return DXGetAnalogOutputNames(call);
 }
 
-DriverAnswer DXDriver::SwitchDigitalOutputs(const DriverCall& call)
+OutputProgress DXDriver::StepOutputs(const DriverCall& call, DeviceOutputInfo& job)
 {
-    return QueueDigitalOutputJob(call);
-}
-
-DriverAnswer DXDriver::WriteOutputValue(const DriverCall& call)
-{
-    return QueueAnalogOutputJob(call);
-}
-
-DriverAnswer DXDriver::WriteOutputs(const DriverCall& call)
-{
-    const DeviceStatus status =
-        WriteOutputJobs(call, [&](DeviceOutputInfo& job) { return PollOf(call).outputs.Step(call, job); });
-    if (status != DEV_STATUS_NOT_AVAILABLE && call.device.scanValues.empty())
-        call.own.driverRuntime.reset();
-    return status;
+    return PollOf(call).outputs.Step(call, job);
 }
 
 DriverAnswer DXDriver::OtherCommand(const DriverCall& call)

@@ -34,7 +34,7 @@ bool SetClock(const DriverCall& call, bool, const std::stop_token&)
 
 } // namespace
 
-KE2700Driver::KE2700Driver() : CardDriver("KE2700", Types()) {}
+KE2700Driver::KE2700Driver() : OutputWriterDriver("KE2700", Types()) {}
 
 const std::vector<DeviceType>& KE2700Driver::Types()
 {
@@ -105,21 +105,6 @@ DriverAnswer KE2700Driver::ListDigitalOutputs(const DriverCall& call)
 DriverAnswer KE2700Driver::ListAnalogOutputs(const DriverCall& call)
 {
     return ListKE2700AnalogOutputs(call, SettingsOf(call.own));
-}
-
-DriverAnswer KE2700Driver::SwitchDigitalOutputs(const DriverCall& call)
-{
-    return QueueDigitalOutputJob(call);
-}
-
-DriverAnswer KE2700Driver::WriteOutputValue(const DriverCall& call)
-{
-    return QueueAnalogOutputJob(call);
-}
-
-DriverAnswer KE2700Driver::WriteOutputs(const DriverCall& call)
-{
-    return WriteOutputJobs(call, [&](DeviceOutputInfo& job) { return m_outputWriters[call.index].Step(call, job); });
 }
 
 DriverAnswer KE2700Driver::OtherCommand(const DriverCall& call)

@@ -3,11 +3,10 @@
 #include "drivers/cards/card_driver.h"
 #include "drivers/ke2700/ke2700_outputs.h"
 #include "drivers/ke2700/ke2700_settings.h"
-
-#include <map>
+#include "drivers/kit/output_driver.h"
 
 /// The multimeters 2700, 2701 and 2750 with their scanner cards.
-class KE2700Driver : public CardDriver<KE2700SetupInfo> {
+class KE2700Driver : public OutputWriterDriver<CardDriver<KE2700SetupInfo>, KE2700OutputWriter> {
 public:
     KE2700Driver();
 
@@ -21,13 +20,7 @@ protected:
     DriverAnswer EndMeasurement(const DriverCall& call) override;
 
     DriverAnswer ListDigitalOutputs(const DriverCall& call) override;
-    DriverAnswer SwitchDigitalOutputs(const DriverCall& call) override;
     DriverAnswer ListAnalogOutputs(const DriverCall& call) override;
-    DriverAnswer WriteOutputValue(const DriverCall& call) override;
-    DriverAnswer WriteOutputs(const DriverCall& call) override;
 
     DriverAnswer OtherCommand(const DriverCall& call) override;
-
-private:
-    std::map<int, KE2700OutputWriter> m_outputWriters; ///< By device. Measurement thread.
 };

@@ -16,7 +16,7 @@ constexpr double ReopenGapSeconds = 2;
 
 } // namespace
 
-KE3700Driver::KE3700Driver() : CardDriver("KE3700", {DeviceType::KE3706}) {}
+KE3700Driver::KE3700Driver() : OutputWriterDriver("KE3700", {DeviceType::KE3706}) {}
 
 DriverAnswer KE3700Driver::SetDefaults(const DriverCall& call)
 {
@@ -55,25 +55,10 @@ DriverAnswer KE3700Driver::ListDigitalOutputs(const DriverCall& call)
     return DEV_STATUS_CONTINUE;
 }
 
-DriverAnswer KE3700Driver::SwitchDigitalOutputs(const DriverCall& call)
-{
-    return QueueDigitalOutputJob(call);
-}
-
 DriverAnswer KE3700Driver::ListAnalogOutputs(const DriverCall& call)
 {
     call.own.analogOutputCount = 0;
     return DEV_STATUS_CONTINUE;
-}
-
-DriverAnswer KE3700Driver::WriteOutputValue(const DriverCall& call)
-{
-    return QueueAnalogOutputJob(call);
-}
-
-DriverAnswer KE3700Driver::WriteOutputs(const DriverCall& call)
-{
-    return WriteOutputJobs(call, [&](DeviceOutputInfo& job) { return m_outputWriters[call.index].Step(call, job); });
 }
 
 DriverAnswer KE3700Driver::OtherCommand(const DriverCall& call)

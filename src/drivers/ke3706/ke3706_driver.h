@@ -3,10 +3,10 @@
 #include "drivers/cards/card_driver.h"
 #include "drivers/ke3706/ke3706_outputs.h"
 #include "drivers/ke3706/ke3706_settings.h"
-#include "engine/devices/table/device_table.h"
+#include "drivers/kit/output_driver.h"
 
 /// The system switch and multimeter 3706, with up to six cards.
-class KE3700Driver : public CardDriver<KE3700SetupInfo> {
+class KE3700Driver : public OutputWriterDriver<CardDriver<KE3700SetupInfo>, KE3700OutputWriter> {
 public:
     KE3700Driver();
 
@@ -17,12 +17,6 @@ protected:
     DriverAnswer GetDeviceInfo(const DriverCall& call) override;
     std::unique_ptr<SteppedPoll> StartPoll(const DriverCall& call) override;
     DriverAnswer ListDigitalOutputs(const DriverCall& call) override;
-    DriverAnswer SwitchDigitalOutputs(const DriverCall& call) override;
     DriverAnswer ListAnalogOutputs(const DriverCall& call) override;
-    DriverAnswer WriteOutputValue(const DriverCall& call) override;
-    DriverAnswer WriteOutputs(const DriverCall& call) override;
     DriverAnswer OtherCommand(const DriverCall& call) override;
-
-private:
-    std::array<KE3700OutputWriter, MaxDevices + 1> m_outputWriters; ///< By device. Measurement thread.
 };

@@ -51,7 +51,7 @@ protected:
     virtual DriverAnswer KeepAlive(const DriverCall&) { return NotHandled; }
     virtual DriverAnswer EndMeasurement(const DriverCall&) { return NotHandled; }
 
-    // Inputs and outputs; see io_points.h and output_jobs.h.
+    // Inputs and outputs; see io_points.h and output_driver.h.
     virtual DriverAnswer ListDigitalInputs(const DriverCall&) { return NotHandled; }
     virtual DriverAnswer ReadDigitalInputs(const DriverCall&) { return NotHandled; }
     virtual DriverAnswer ListDigitalOutputs(const DriverCall&) { return NotHandled; }

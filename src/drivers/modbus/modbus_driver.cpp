@@ -121,24 +121,9 @@ DriverAnswer ModbusDriver::ListAnalogOutputs(const DriverCall& call)
     return DEV_STATUS_CONTINUE;
 }
 
-DriverAnswer ModbusDriver::SwitchDigitalOutputs(const DriverCall& call)
+OutputProgress ModbusDriver::StepOutputs(const DriverCall& call, DeviceOutputInfo& job)
 {
-    return QueueDigitalOutputJob(call);
-}
-
-DriverAnswer ModbusDriver::WriteOutputValue(const DriverCall& call)
-{
-    return QueueAnalogOutputJob(call);
-}
-
-DriverAnswer ModbusDriver::WriteOutputs(const DriverCall& call)
-{
-    const DeviceStatus status =
-        WriteOutputJobs(call, [&](DeviceOutputInfo& job) { return SessionOf(call).WriteOutputs(call, job); });
-    // Outside a measurement the settings may be edited before the next output.
-    if (status != DEV_STATUS_NOT_AVAILABLE && call.device.scanValues.empty())
-        call.own.driverRuntime.reset();
-    return status;
+    return SessionOf(call).WriteOutputs(call, job);
 }
 
 DriverAnswer ModbusDriver::OtherCommand(const DriverCall& call)

@@ -5,7 +5,6 @@
 #include "drivers/kit/device_channels.h"
 #include "drivers/kit/io_points.h"
 #include "drivers/kit/opened_device.h"
-#include "drivers/kit/output_jobs.h"
 #include "drivers/s7/s7_session.h"
 #include "drivers/s7/s7_values.h"
 #include "engine/devices/last_device_error.h"
@@ -110,31 +109,6 @@ std::vector<s7::WriteItem> TakeItems(const S7Channels& channels, DeviceOutputInf
             add(output->outputNumber, output->value);
     }
     return items;
-}
-
-OutputProgress StepOutputs(const DriverCall& call, DeviceOutputInfo& job)
-{
-    S7Session* session = SessionOf(call.device);
-    if (!session || call.device.EffectiveSuspendMode() != SuspendMode::Running)
-        return OutputProgress::Failed;
-    if (!job.awaitingAnswer) {
-        bool hasMisfit = false;
-        std::vector<s7::WriteItem> items = TakeItems(session->Outputs(), job, hasMisfit);
-        if (items.empty())
-            return hasMisfit ? OutputProgress::Refused : OutputProgress::Finished;
-        session->StartWrite(std::move(items), hasMisfit);
-        job.awaitingAnswer = true;
-        return OutputProgress::Running;
-    }
-    // The client keeps to the time-out by itself.
-    switch (session->WriteState()) {
-    case S7Session::TaskState::Pending:
-        return OutputProgress::Running;
-    case S7Session::TaskState::Done:
-        return OutputProgress::Finished;
-    default:
-        return session->IsConnected() ? OutputProgress::Refused : OutputProgress::Failed;
-    }
 }
 
 } // namespace
@@ -302,19 +276,29 @@ DriverAnswer S7Driver::ListAnalogOutputs(const DriverCall& call)
     return DEV_STATUS_CONTINUE;
 }
 
-DriverAnswer S7Driver::SwitchDigitalOutputs(const DriverCall& call)
+OutputProgress S7Driver::StepOutputs(const DriverCall& call, DeviceOutputInfo& job)
 {
-    return QueueDigitalOutputJob(call);
-}
-
-DriverAnswer S7Driver::WriteOutputValue(const DriverCall& call)
-{
-    return QueueAnalogOutputJob(call);
-}
-
-DriverAnswer S7Driver::WriteOutputs(const DriverCall& call)
-{
-    return WriteOutputJobs(call, [&](DeviceOutputInfo& job) { return StepOutputs(call, job); });
+    S7Session* session = SessionOf(call.device);
+    if (!session || call.device.EffectiveSuspendMode() != SuspendMode::Running)
+        return OutputProgress::Failed;
+    if (!job.awaitingAnswer) {
+        bool hasMisfit = false;
+        std::vector<s7::WriteItem> items = TakeItems(session->Outputs(), job, hasMisfit);
+        if (items.empty())
+            return hasMisfit ? OutputProgress::Refused : OutputProgress::Finished;
+        session->StartWrite(std::move(items), hasMisfit);
+        job.awaitingAnswer = true;
+        return OutputProgress::Running;
+    }
+    // The client keeps to the time-out by itself.
+    switch (session->WriteState()) {
+    case S7Session::TaskState::Pending:
+        return OutputProgress::Running;
+    case S7Session::TaskState::Done:
+        return OutputProgress::Finished;
+    default:
+        return session->IsConnected() ? OutputProgress::Refused : OutputProgress::Failed;
+    }
 }
 
 DriverAnswer S7Driver::OtherCommand(const DriverCall& call)

@@ -1,13 +1,14 @@
 #pragma once
 
 #include "drivers/kit/driver_with_settings.h"
+#include "drivers/kit/output_driver.h"
 #include "drivers/s7/s7_settings.h"
 #include "engine/devices/table/device_types.h"
 
 /// Makes an S7 PLC an instrument: every scan reads its variables, and outputs write to them.
-class S7Driver : public DriverWithSettings<S7DeviceInfo> {
+class S7Driver : public OutputDriver<DriverWithSettings<S7DeviceInfo>> {
 public:
-    S7Driver() : DriverWithSettings("S7", {DeviceType::S7}) {}
+    S7Driver() : OutputDriver("S7", {DeviceType::S7}) {}
 
 protected:
     DriverAnswer SetDefaults(const DriverCall& call) override;
@@ -20,9 +21,7 @@ protected:
     DriverAnswer GetData(const DriverCall& call) override;
     DriverAnswer EndMeasurement(const DriverCall& call) override;
     DriverAnswer ListDigitalOutputs(const DriverCall& call) override;
-    DriverAnswer SwitchDigitalOutputs(const DriverCall& call) override;
     DriverAnswer ListAnalogOutputs(const DriverCall& call) override;
-    DriverAnswer WriteOutputValue(const DriverCall& call) override;
-    DriverAnswer WriteOutputs(const DriverCall& call) override;
+    OutputProgress StepOutputs(const DriverCall& call, DeviceOutputInfo& job) override;
     DriverAnswer OtherCommand(const DriverCall& call) override;
 };

@@ -49,7 +49,7 @@ const std::vector<DeviceType>& SmartDacDriver::Types()
     return types;
 }
 
-SmartDacDriver::SmartDacDriver() : DriverWithSettings("SmartDac", Types()) {}
+SmartDacDriver::SmartDacDriver() : OutputWriterDriver("SmartDac", Types()) {}
 
 // Settings
 
@@ -147,21 +147,6 @@ DriverAnswer SmartDacDriver::ListAnalogOutputs(const DriverCall& call)
     if (call.device.active)
         ListSmartDacAnalogOutputs(call, SettingsOf(call.own));
     return DEV_STATUS_CONTINUE;
-}
-
-DriverAnswer SmartDacDriver::SwitchDigitalOutputs(const DriverCall& call)
-{
-    return QueueDigitalOutputJob(call);
-}
-
-DriverAnswer SmartDacDriver::WriteOutputValue(const DriverCall& call)
-{
-    return QueueAnalogOutputJob(call);
-}
-
-DriverAnswer SmartDacDriver::WriteOutputs(const DriverCall& call)
-{
-    return WriteOutputJobs(call, [&](DeviceOutputInfo& job) { return m_outputWriters[call.index].Step(call, job); });
 }
 
 // Requests

@@ -1,14 +1,13 @@
 #pragma once
 
 #include "drivers/kit/driver_with_settings.h"
+#include "drivers/kit/output_driver.h"
 #include "drivers/smart_dac/smart_dac_outputs.h"
 #include "drivers/smart_dac/smart_dac_settings.h"
 
-#include <map>
-
 /// The recorders GX10, GX20, GP10, GP20 and GM10, over their network protocol. Their channels are those of the modules,
 /// and then the math and the communication channels.
-class SmartDacDriver : public DriverWithSettings<SmartDacDeviceInfo> {
+class SmartDacDriver : public OutputWriterDriver<DriverWithSettings<SmartDacDeviceInfo>, SmartDacOutputWriter> {
 public:
     SmartDacDriver();
 
@@ -27,13 +26,7 @@ protected:
     DriverAnswer EndMeasurement(const DriverCall& call) override;
 
     DriverAnswer ListDigitalOutputs(const DriverCall& call) override;
-    DriverAnswer SwitchDigitalOutputs(const DriverCall& call) override;
     DriverAnswer ListAnalogOutputs(const DriverCall& call) override;
-    DriverAnswer WriteOutputValue(const DriverCall& call) override;
-    DriverAnswer WriteOutputs(const DriverCall& call) override;
 
     DriverAnswer OtherCommand(const DriverCall& call) override;
-
-private:
-    std::map<int, SmartDacOutputWriter> m_outputWriters; ///< By device. Measurement thread.
 };

@@ -8,7 +8,6 @@
 #include "drivers/kit/io_points.h"
 #include "drivers/kit/management/device_editing.h"
 #include "drivers/kit/opened_device.h"
-#include "drivers/kit/output_jobs.h"
 #include "drivers/kit/recorder/recorder_exchange.h"
 #include "drivers/w750/plc_editors.h"
 #include "drivers/w750/qorn/qorn_commands.h"
@@ -165,7 +164,7 @@ DriverAnswer RunUserCommand(const DriverCall& call)
 
 } // namespace
 
-W750Driver::W750Driver() : DriverWithSettings("W750", {DeviceType::W750})
+W750Driver::W750Driver() : OutputDriver("W750", {DeviceType::W750})
 {
     EnableGapDownloads({.threadName = "W750AcquisitionThread",
                         .fetch = FetchW750Gap,
@@ -326,14 +325,9 @@ DriverAnswer W750Driver::WriteOutputValue(const DriverCall& call)
     return DetectBeforeOutputs(call) ? QueueAnalogOutputJob(call) : DEV_STATUS_ERROR;
 }
 
-DriverAnswer W750Driver::WriteOutputs(const DriverCall& call)
+OutputProgress W750Driver::StepOutputs(const DriverCall& call, DeviceOutputInfo& job)
 {
-    const DeviceStatus status =
-        WriteOutputJobs(call, [&](DeviceOutputInfo& job) { return SessionOf(call).WriteOutputs(call, job); });
-    // Outside a measurement the settings may be edited before the next output.
-    if (status != DEV_STATUS_NOT_AVAILABLE && call.device.scanValues.empty())
-        call.own.driverRuntime.reset();
-    return status;
+    return SessionOf(call).WriteOutputs(call, job);
 }
 
 // Requests

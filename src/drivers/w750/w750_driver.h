@@ -1,11 +1,12 @@
 #pragma once
 
 #include "drivers/kit/driver_with_settings.h"
+#include "drivers/kit/output_driver.h"
 #include "drivers/w750/w750_settings.h"
 
 /// Couplers and controllers with a row of I/O modules, on Modbus TCP or RTU. Some of the controllers run the QORN
 /// program, which records by itself and has settings of its own.
-class W750Driver : public DriverWithSettings<W750DeviceInfo> {
+class W750Driver : public OutputDriver<DriverWithSettings<W750DeviceInfo>> {
 public:
     W750Driver();
 
@@ -29,7 +30,8 @@ protected:
     DriverAnswer SwitchDigitalOutputs(const DriverCall& call) override;
     DriverAnswer ListAnalogOutputs(const DriverCall& call) override;
     DriverAnswer WriteOutputValue(const DriverCall& call) override;
-    DriverAnswer WriteOutputs(const DriverCall& call) override;
+    OutputProgress StepOutputs(const DriverCall& call, DeviceOutputInfo& job) override;
+    bool MakesRuntimeForOutputs() const override { return true; }
 
     DriverAnswer OtherCommand(const DriverCall& call) override;
 };

@@ -6,11 +6,8 @@
 #include <array>
 
 /// Writes output jobs as text commands that the instrument answers with a line, in steps that never wait. A command
-/// that is refused or not answered is sent twice more; then its job fails. A driver keeps one for each device:
-///
-///     return WriteOutputJobs(call, [&](DeviceOutputInfo& job) { return writer.Step(call, job); });
-///
-/// Measurement thread.
+/// that is refused or not answered is sent twice more; then its job fails. An `OutputWriterDriver` keeps one for each
+/// device. Measurement thread.
 class OutputCommandWriter {
 public:
     virtual ~OutputCommandWriter() = default;

@@ -75,7 +75,7 @@ DeviceStatus RunUserCommand(const DriverCall& call, MWDeviceConfig& settings)
 
 } // namespace
 
-MWDriver::MWDriver() : DriverWithSettings("MW-Recorder", {DeviceType::MW100}) {}
+MWDriver::MWDriver() : OutputWriterDriver("MW-Recorder", {DeviceType::MW100}) {}
 
 // Settings
 
@@ -186,21 +186,6 @@ DriverAnswer MWDriver::ListAnalogOutputs(const DriverCall& call)
     if (call.device.active)
         RegisterMXAnalogOutputs(call, SettingsOf(call.own));
     return DEV_STATUS_CONTINUE;
-}
-
-DriverAnswer MWDriver::SwitchDigitalOutputs(const DriverCall& call)
-{
-    return QueueDigitalOutputJob(call);
-}
-
-DriverAnswer MWDriver::WriteOutputValue(const DriverCall& call)
-{
-    return QueueAnalogOutputJob(call);
-}
-
-DriverAnswer MWDriver::WriteOutputs(const DriverCall& call)
-{
-    return WriteOutputJobs(call, [&](DeviceOutputInfo& job) { return m_outputWriters[call.index].Step(call, job); });
 }
 
 // Requests

@@ -1,14 +1,13 @@
 #pragma once
 
 #include "drivers/kit/driver_with_settings.h"
+#include "drivers/kit/output_driver.h"
 #include "drivers/mx_mw/mw/mw_outputs.h"
 #include "drivers/mx_mw/mw/mw_settings.h"
 
-#include <map>
-
 /// The data acquisition unit MW100, over its text commands. Its channels are the inputs of its modules, and then the
 /// math channels.
-class MWDriver : public DriverWithSettings<MWDeviceConfig> {
+class MWDriver : public OutputWriterDriver<DriverWithSettings<MWDeviceConfig>, MWOutputWriter> {
 public:
     MWDriver();
 
@@ -25,13 +24,7 @@ protected:
     DriverAnswer EndMeasurement(const DriverCall& call) override;
 
     DriverAnswer ListDigitalOutputs(const DriverCall& call) override;
-    DriverAnswer SwitchDigitalOutputs(const DriverCall& call) override;
     DriverAnswer ListAnalogOutputs(const DriverCall& call) override;
-    DriverAnswer WriteOutputValue(const DriverCall& call) override;
-    DriverAnswer WriteOutputs(const DriverCall& call) override;
 
     DriverAnswer OtherCommand(const DriverCall& call) override;
-
-private:
-    std::map<int, MWOutputWriter> m_outputWriters; ///< By device. Measurement thread.
 };

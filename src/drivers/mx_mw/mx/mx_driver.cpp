@@ -45,7 +45,7 @@ std::unique_ptr<MXAcquisition> BeginMeasurement(const DriverCall& call, const MX
 
 } // namespace
 
-MXDriver::MXDriver() : DriverWithSettings("DARWIN", {DeviceType::MX100}) {}
+MXDriver::MXDriver() : OutputWriterDriver("DARWIN", {DeviceType::MX100}) {}
 
 // Settings
 
@@ -178,21 +178,6 @@ DriverAnswer MXDriver::ListAnalogOutputs(const DriverCall& call)
     if (call.device.active)
         RegisterMXAnalogOutputs(call, SettingsOf(call.own));
     return DEV_STATUS_CONTINUE;
-}
-
-DriverAnswer MXDriver::SwitchDigitalOutputs(const DriverCall& call)
-{
-    return QueueDigitalOutputJob(call);
-}
-
-DriverAnswer MXDriver::WriteOutputValue(const DriverCall& call)
-{
-    return QueueAnalogOutputJob(call);
-}
-
-DriverAnswer MXDriver::WriteOutputs(const DriverCall& call)
-{
-    return WriteOutputJobs(call, [&](DeviceOutputInfo& job) { return m_outputWriters[call.index].Step(call, job); });
 }
 
 // Requests

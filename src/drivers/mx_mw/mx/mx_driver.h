@@ -1,14 +1,13 @@
 #pragma once
 
 #include "drivers/kit/driver_with_settings.h"
+#include "drivers/kit/output_driver.h"
 #include "drivers/mx_mw/mx/mx_outputs.h"
 #include "drivers/mx_mw/mx/mx_settings.h"
 
-#include <map>
-
 /// The data acquisition unit MX100, through its maker's library (mx_library.h). Its channels are the inputs of its
 /// modules.
-class MXDriver : public DriverWithSettings<MXDeviceConfig> {
+class MXDriver : public OutputWriterDriver<DriverWithSettings<MXDeviceConfig>, MXOutputWriter> {
 public:
     MXDriver();
 
@@ -27,13 +26,7 @@ protected:
     DriverAnswer EndMeasurement(const DriverCall& call) override;
 
     DriverAnswer ListDigitalOutputs(const DriverCall& call) override;
-    DriverAnswer SwitchDigitalOutputs(const DriverCall& call) override;
     DriverAnswer ListAnalogOutputs(const DriverCall& call) override;
-    DriverAnswer WriteOutputValue(const DriverCall& call) override;
-    DriverAnswer WriteOutputs(const DriverCall& call) override;
 
     DriverAnswer OtherCommand(const DriverCall& call) override;
-
-private:
-    std::map<int, MXOutputWriter> m_outputWriters; ///< By device. Measurement thread.
 };
