@@ -48,15 +48,9 @@ CommandOutcome ConfigureUnitWhenOpen(BatchSession& session, MainFrameCommandInfo
 /// A stop that comes while its start waits must not overtake it, nor may the next start overtake that stop.
 bool AwaitsEarlierOrder(const MainFrameCommandInfo& command)
 {
-    for (const MainFrameCommandInfo& queued : TheCommandQueue().Commands()) {
-        if ((queued.code != MF_CMD_BATCH_START && queued.code != MF_CMD_BATCH_STOP) || queued.param4 != command.param4)
-            continue;
-        if (queued.code != command.code)
-            return true;
-        if (queued.dueTime == command.dueTime)
-            return false; // it has come to its own place
-    }
-    return false;
+    const MainFrameCommand other = command.code == MF_CMD_BATCH_START ? MF_CMD_BATCH_STOP : MF_CMD_BATCH_START;
+    return TheCommandQueue().HasEarlier(
+        [&](const MainFrameCommandInfo& queued) { return queued.code == other && queued.param4 == command.param4; });
 }
 
 /// Both ends of a batch need its drive, and no other unit waits until a silent one is given up. While a session starts,

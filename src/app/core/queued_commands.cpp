@@ -183,18 +183,9 @@ bool AwaitsStop(const CProject& project, const MainFrameCommandInfo& command)
     constexpr std::array Followers = {MF_CMD_START_PROJECT, MF_CMD_REMOTE_TEST, MF_CMD_CLOSE_PROJECT};
     if (std::ranges::find(Followers, command.code) == Followers.end() || !project.IsMeasuring())
         return false;
-    const auto isOfProject = [&](const MainFrameCommandInfo& queued) {
-        return queued.projectGuid == project.settings.guid || queued.document.lock().get() == &project;
-    };
-    for (const MainFrameCommandInfo& queued : TheCommandQueue().Commands()) {
-        if (!isOfProject(queued))
-            continue;
-        if (queued.code == command.code)
-            return false; // it has come to its own place
-        if (IsStop(queued))
-            return true;
-    }
-    return false;
+    return TheCommandQueue().HasEarlier([&](const MainFrameCommandInfo& queued) {
+        return IsStop(queued) && queued.projectGuid == project.settings.guid;
+    });
 }
 
 bool AwaitsDevices(CProject& project, MainFrameCommandInfo& command)

@@ -200,7 +200,7 @@ private:
             PostCommand({.code = MF_CMD_BATCH_STOP,
                          .text1 = Request().userName,
                          .param4 = m_unit,
-                         .firstTryTime = isCertain ? GetLocalTimeSeconds() : 0});
+                         .orderTime = isCertain ? GetLocalTimeSeconds() : 0});
         } else if (command == EcsCommand::Prepare) {
             ChangeRequest([&](BatchUnitRequest& request) { request.mask = DefinitionIndex(); });
             PostCommand({.code = MF_CMD_BATCH_PREPARE, .text1 = Request().userName, .value = m_unit});

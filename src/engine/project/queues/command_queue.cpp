@@ -80,6 +80,13 @@ bool CommandQueue::HasDueCommands(TimeValue now) const
     return std::ranges::any_of(m_commands, [now](const auto& queued) { return queued.dueTime <= now; });
 }
 
+bool CommandQueue::HasEarlier(const std::function<bool(const MainFrameCommandInfo&)>& matches) const
+{
+    const std::scoped_lock lock(m_mutex);
+    const auto own = std::ranges::find(m_commands, m_running.back(), [](const auto& queued) { return &queued; });
+    return std::any_of(m_commands.begin(), own, matches);
+}
+
 std::list<MainFrameCommandInfo> CommandQueue::Commands() const
 {
     const std::scoped_lock lock(m_mutex);

@@ -135,7 +135,7 @@ void PostUnitCommand(const ZServRequest& request, int unit, MainFrameCommandInfo
     for (QString* text : {&command.text1, &command.text2, &command.text3, &command.text4})
         *text = reader.Line(FieldMark);
     if (command.code == MF_CMD_BATCH_STOP && TheBatchManager().IsStopCertain(unit, command.text1))
-        command.firstTryTime = GetLocalTimeSeconds();
+        command.orderTime = GetLocalTimeSeconds();
     request.Post(command);
 }
 

@@ -74,6 +74,28 @@ TEST(CommandQueue, ARunningCommandHoldsUpNoPosterAndMayRetry)
     EXPECT_EQ(Drain(queue, 5), (std::vector{1, 2}));
 }
 
+TEST(CommandQueue, ACommandKnowsItsPlaceAlsoBehindOneThatWaitsForTheUser)
+{
+    CommandQueue queue;
+    std::vector<int> earlier;
+    const CommandQueue::Handler note = [&](MainFrameCommandInfo& command) {
+        int count = 0;
+        queue.HasEarlier([&count](const MainFrameCommandInfo&) {
+            ++count;
+            return false;
+        });
+        earlier.push_back(count);
+        queue.RunNext(0, note, true);
+        command.dueTime = 1;
+        return CommandOutcome::Retry;
+    };
+    for (int times = 0; times < 3; ++times)
+        queue.Post({.code = MF_CMD_BATCH_START});
+    queue.RunNext(0, note);
+    queue.RunNext(1, note);
+    EXPECT_EQ(earlier, (std::vector{0, 1, 2, 0}));
+}
+
 TEST(ScriptQueue, RunsOneScriptAtATime)
 {
     ScriptQueue queue;
