@@ -53,9 +53,9 @@ bool AwaitsEarlierOrder(const MainFrameCommandInfo& command)
         [&](const MainFrameCommandInfo& queued) { return queued.code == other && queued.param4 == command.param4; });
 }
 
-/// Both ends of a batch need its drive, and no other unit waits until a silent one is given up. While a session starts,
-/// its units come one by one. But a question may stand for hours, and controllers would take the batch for a running
-/// one.
+/// An order waits while the drive of its batch is slow, so that the other units do not; and while the session starts,
+/// since that gets its units one by one. But it does not wait for the answer to a question of that start: this may take
+/// hours, and a controller would take the ordered batch for a running one.
 bool MustWait(BatchSession& session, MainFrameCommandInfo& command)
 {
     constexpr double LookSeconds = 0.1;

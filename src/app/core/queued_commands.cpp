@@ -126,7 +126,7 @@ void ImportFile(const QString& file, int device)
     import.FileDone(file, wasImported);
 }
 
-/// After its command, so that those of others have their turn while devices are silent.
+/// Begins once this command has ended, so that the commands of others have their turn while devices are silent.
 void StartProjectList(const MainFrameCommandInfo& command)
 {
     PostToGuiThread(*QCoreApplication::instance(), [command] {
@@ -156,7 +156,7 @@ void DownloadDevice(MainFrameCommandInfo& command)
 
 CommandOutcome ReloadDeviceConfiguration(MainFrameCommandInfo& command)
 {
-    // The devices of a start are known by their places in the table.
+    // A start that is under way knows its devices by their places in the table.
     if (ReadServiceStatus().state == ServiceState::Running && TheEngine().addingCount == 0 && LoadDeviceConfiguration())
         return CommandOutcome::Done;
     if (std::ranges::count(TheCommandQueue().Commands(), command.code, &MainFrameCommandInfo::code) > 1)
@@ -165,7 +165,7 @@ CommandOutcome ReloadDeviceConfiguration(MainFrameCommandInfo& command)
     return CommandOutcome::Retry;
 }
 
-/// Its last script or printout still needs the project that is to be opened anew.
+/// Whether the project is loaded and on its way out: its last script or printout still needs it.
 bool IsStillClosing(const QString& path)
 {
     const std::shared_ptr<CProject> loaded = FindLoadedProject(path);
@@ -203,7 +203,7 @@ bool AwaitsDrive(const CProject& project, const MainFrameCommandInfo& command)
     return IsStop(command) && project.IsMeasuring() && IsDriveLate(project.files.path);
 }
 
-/// For an earlier command, a silent device or a silent drive. Others have their turn meanwhile.
+/// Whether the command waits for an earlier one, a silent device or a silent drive. Others have their turn meanwhile.
 bool MustWait(MainFrameCommandInfo& command)
 {
     constexpr double LookSeconds = 0.1;

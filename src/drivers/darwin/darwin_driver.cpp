@@ -76,7 +76,7 @@ DriverAnswer DarwinDriver::PrepareMeasurement(const DriverCall& call)
         CloseAndFreeScanRecords(call);
         return DEV_STATUS_ERROR;
     }
-    // Not one that was made for outputs.
+    // A new one, since a poll that was made for outputs has not set the system up.
     auto poll = std::make_unique<DarwinPoll>();
     if (poll->SetUp(call)) {
         if (call.block.setClock)

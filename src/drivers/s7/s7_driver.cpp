@@ -87,7 +87,7 @@ DeviceStatus AwaitValues(const DriverCall& call, S7Session& session)
     return FinishPoll(call, DEV_STATUS_DONE);
 }
 
-/// All that the job still has to write, and whether a value fits nowhere.
+/// All that the job still has to write. `hasMisfit` tells that a value does not fit its variable.
 std::vector<s7::WriteItem> TakeItems(const S7Channels& channels, DeviceOutputInfo& job, bool& hasMisfit)
 {
     std::vector<s7::WriteItem> items;
@@ -134,14 +134,15 @@ DriverAnswer S7Driver::Open(const DriverCall& call)
     if (call.device.interfaceType != InterfaceType::ETHERNET || settings.protocol != S7Protocol::TcpIp)
         return FailWith("Only the protocol TCPIP on Ethernet is available for S7 PLCs. Adapters for MPI, NetLink and "
                         "USB are not supported.");
-    // In a measurement that closes the device after each scan.
+    // A measurement that closes the device after each scan keeps its session.
     if (S7Session* session = SessionOf(call.device)) {
         session->BeginOpen();
         return DEV_STATUS_CONTINUE;
     }
     auto session =
         std::make_unique<S7Session>(call.index, ConnectOptionsOf(call.device, settings), settings.writeChannels);
-    // For outputs outside a measurement, perhaps on the measurement thread. Their job waits for the connection.
+    // Outputs outside a measurement open the device too, perhaps on the measurement thread. Their job waits for the
+    // connection.
     const bool isForOutputs = call.device.busyMark && !call.device.inUse;
     if (!isForOutputs && !session->WaitForConnect())
         return FailWith(session->Error());

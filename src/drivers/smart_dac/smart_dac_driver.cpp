@@ -31,7 +31,7 @@ bool IsAdministrator(const SmartDacDeviceInfo& settings)
     return settings.userLevel.load() == RecorderUserLevel::Administrator;
 }
 
-/// With the device selected for `talk`, if that is possible.
+/// Selects the device and calls `talk`, unless it cannot be selected.
 void TalkTo(const DriverCall& call, const std::function<void()>& talk)
 {
     if (SelectDevice(call.index, PortWaitSeconds) != OpenResult::Ok)

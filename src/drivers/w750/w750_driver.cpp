@@ -45,7 +45,7 @@ W750Session& SessionOf(const DriverCall& call)
     return static_cast<W750Session&>(*call.device.driverRuntime);
 }
 
-/// False when the device cannot be opened, or leaves open what it is.
+/// Finds out whether the controller runs the QORN program. False when it cannot be opened, or does not tell.
 bool DetectQorn(int index, W750DeviceInfo& settings)
 {
     const OpenedDevice opened(index);
@@ -63,7 +63,8 @@ void StartBackup(const DriverCall& call, W750DeviceInfo& settings)
         WriteLogLine(Format("%s: The controller has not started its backup (%d)", call.device.name, result));
 }
 
-/// Outside a measurement, finds out where the outputs go. False when that stays unknown.
+/// With the QORN program, outputs go to other registers. Outside a measurement this finds out whether it runs, and is
+/// false when that stays unknown.
 bool DetectBeforeOutputs(const DriverCall& call)
 {
     W750DeviceInfo& settings = W750Driver::SettingsOf(call.own);
@@ -71,7 +72,7 @@ bool DetectBeforeOutputs(const DriverCall& call)
     return isKnown || DetectQorn(call.index, settings);
 }
 
-/// On the network: whether the device is equipped as configured.
+/// Whether the device has the modules that are configured. For devices on the network.
 DeviceStatus CompareWithDevice(const DriverCall& call, W750DeviceInfo& settings)
 {
     if (settings.markersOnly && !call.device.serial.isEmpty())
@@ -90,7 +91,7 @@ DeviceStatus CompareWithDevice(const DriverCall& call, W750DeviceInfo& settings)
 
 // Commands of scripts
 
-/// "3,1.5;4,2.5"
+/// The command's text is like "3,1.5;4,2.5": numbers of markers and their values.
 DriverAnswer SetMarkers(const DriverCall& call)
 {
     std::vector<QORNMarker> markers;
@@ -135,7 +136,7 @@ void SetScaling(const DriverCall& call, W750DeviceInfo& settings, const QString&
         return;
     DeviceChannelInfo& channel = call.own.channelInfo[scaling.driverValue];
     ApplyW750Scaling(scaling, channel);
-    // The measurement may be ending.
+    // Null unless it is measured; a copy, since the measurement may end meanwhile.
     if (const std::shared_ptr<W750LiveScalings> live = settings.liveScalings)
         live->Set(scaling.driverValue, W750Scaling::Of(scaling));
 }

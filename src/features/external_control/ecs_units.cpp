@@ -85,13 +85,14 @@ private:
     bool IsBatchRunning() const { return m_session->GetRunningBatchOfUnit(m_unit) != NoBatch; }
     int DefinitionIndex() const { return m_definition ? static_cast<int>(m_definition - m_session->masks.data()) : 0; }
 
-    /// Copies the whole session, so it is only for what really changes.
+    /// Only for a request that really changes, since it copies the whole session.
     void ChangeRequest(const std::function<void(BatchUnitRequest&)>& change) const
     {
         TheBatchManager().ChangeUnit(m_unit, [&](BatchUnitInfo& unit) { change(unit.request); });
     }
 
-    /// The next batch's defaults are only known once the batch has started that takes the present inputs.
+    /// Whether the area still has to be filled with the default of the next batch. Until an ordered batch has started,
+    /// the area holds the inputs of that one.
     bool AwaitsDefault(RegisterArea area) const { return Request().starts.empty() && !m_image.TestAndMarkFilled(area); }
 
     void RefreshTexts(RegisterArea touched)
@@ -273,7 +274,7 @@ void ApplyProjectCommand(ECSInfo& image)
         RequestAtOnce(project, ScanRequest::Stop);
     } else if (command == EcsCommand::Stop) {
         TheDAManager().GiveUpStarts(project);
-        // Its start may be past the wait for devices.
+        // A start that no longer waits for its devices cannot be given up, and is stopped once it measures.
         PostCommand({.code = MF_CMD_REMOTE_STOP, .projectGuid = project.settings.guid},
                     PostMode::UnlessQueuedForProject);
     }
@@ -322,7 +323,7 @@ void EcsUnits::WriteRegisters(int unit, int first, std::span<const std::uint16_t
     if (!inSession || first < ecs::LoginTrigger.first || written.End() > ecs::LoginTrigger.End())
         return;
     const EcsLogin login = TakeEcsLogin(image);
-    // A directory server may take its time.
+    // The login may ask a directory server, which takes its time.
     lock.unlock();
     LogInAtUnits(login, m_logins);
 }

@@ -28,11 +28,11 @@
 
 namespace {
 
-/// Once the program has been told to end, a script gets this long: enough for those of the ending itself.
+/// Once the program has been told to end, a script gets this long: enough for the scripts that run at the end.
 constexpr std::chrono::milliseconds LookInterval{100};
 constexpr int LooksOfGrace = 50;
 
-/// What runs without a user holds up all other scripts, also those of alarms, and nobody sees it.
+/// A script without a user holds up all other scripts, also those of alarms, and nobody sees it.
 constexpr double SecondsUntilReport = 60;
 constexpr double LongestSecondsBeforeOthers = 600;
 
@@ -51,7 +51,7 @@ bool TakesAllMemory(std::uint64_t memoryBefore)
     return platform::AvailableMemory() < share && platform::ResidentMemory() > memoryBefore + share;
 }
 
-/// Those of a script that did not get to its end. Nobody else would.
+/// A script that did not get to its end leaves its windows open, and nobody else closes them.
 void CloseWindowsOf(const ScriptInfo& script)
 {
     Connected<ScriptWindows>().CloseRequestWindow();
@@ -174,7 +174,7 @@ void ScriptLanguages::RunScript(ScriptInfo& script)
     });
     TheOfflineFiles().ReleaseProjects();
     Connected<ScriptDialogs>().ReleaseMainWindow();
-    // What a user would have been told in boxes.
+    // They are the messages that a user would have seen in boxes.
     const QString messages = std::exchange(CollectedMessages(), earlierMessages);
     if (WorkForOthers::IsOn() && !IsServiceMode() && !messages.isEmpty())
         LogErrorOf(script, Format("'%s': %s", script.fileName, messages));

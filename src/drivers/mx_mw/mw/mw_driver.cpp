@@ -30,7 +30,7 @@ MWPoll* PollOf(const DeviceInterfaceData& device)
     return dynamic_cast<MWPoll*>(device.driverRuntime.get());
 }
 
-/// With the device selected for `talk`. False also when it cannot be.
+/// Selects the device, calls `talk` and returns what that does. False also when the device cannot be selected.
 template <class Talk>
 bool TalkTo(const DriverCall& call, Talk talk)
 {
@@ -158,7 +158,7 @@ DriverAnswer MWDriver::EndMeasurement(const DriverCall& call)
     MWDeviceConfig& settings = SettingsOf(call.own);
     if (call.device.openState == OpenState::Open && IsNetDeviceConnected(call.index)) {
         TalkTo(call, [&] {
-            // Every command would wait for a silent one.
+            // With a silent unit, each of the commands below would take the whole time-out.
             if (!AskRecorder(call.index, "IS 0").IsList())
                 return false;
             if (!settings.keepsRunning)

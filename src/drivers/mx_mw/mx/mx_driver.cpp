@@ -80,7 +80,7 @@ DriverAnswer MXDriver::GetChannelNames(const DriverCall& call)
 
 DriverAnswer MXDriver::Open(const DriverCall& call)
 {
-    // For outputs outside a measurement, perhaps on the measurement thread. Their job connects.
+    // Outputs outside a measurement open the device too, perhaps on the measurement thread. Their job connects.
     if (call.device.busyMark && !call.device.inUse && call.device.openState != OpenState::Acquired)
         return DEV_STATUS_CONTINUE;
     return MXUnit::Of(call.index).Connect(call.device) == 0 ? DEV_STATUS_CONTINUE : DEV_STATUS_ERROR;
@@ -96,7 +96,7 @@ DriverAnswer MXDriver::TestDevice(const DriverCall& call)
 {
     constexpr int UnattendedAttempts = 7;
     constexpr double PauseSeconds = 10;
-    // A refusal, since asking again will not help.
+    // Without the library it is no use to test the device again.
     if (!LoadMXLibraries())
         return DEV_STATUS_REFUSED;
     TestDeviceLinkCommand(call.block);
@@ -104,7 +104,7 @@ DriverAnswer MXDriver::TestDevice(const DriverCall& call)
         return call.block.status;
     if (!Connected<MeasurementControl>().IsStartingUnattended())
         return DoesUnitAnswer(call.index) ? DEV_STATUS_CONTINUE : DEV_STATUS_ERROR;
-    // It may be starting too.
+    // After a power cut, the unit may still be starting as well.
     for (int attempt = 1; !DoesUnitAnswer(call.index); ++attempt) {
         if (attempt >= UnattendedAttempts || !WaitUnlessPaused(PauseSeconds))
             return DEV_STATUS_REFUSED;
