@@ -156,19 +156,23 @@ TrendPicture::TrendPicture(GraphState& state) : m_state(state) {}
 
 TrendPicture::~TrendPicture() = default;
 
-void TrendPicture::Layout(QSize size)
+void TrendPicture::Layout(QSize size, double pixelRatio)
 {
     Stop();
+    // The many lines of an XY display are fast only on pixels that are not scaled.
+    pixelRatio = m_state.IsXY() ? 1 : pixelRatio;
     size = size.expandedTo({1, 1});
-    if (m_image.size() != size) {
-        m_image = NewPicture(size);
+    m_area = {0, 0, size.width(), size.height()};
+    if (m_image.size() != size * pixelRatio || m_image.devicePixelRatio() != pixelRatio) {
+        m_image = NewPicture(size * pixelRatio);
+        m_image.setDevicePixelRatio(pixelRatio);
         m_image.fill(ToQColor(m_state.look.backgroundColor));
     }
     if (m_image.isNull())
         return;
     QPainter painter(&m_image);
     ResetEmptyDigitalScreens(m_state);
-    PrepareDrawingSurface(m_state, painter, ToRect(m_image.rect()), GraphTarget::Window);
+    PrepareDrawingSurface(m_state, painter, m_area, GraphTarget::Window);
 }
 
 void TrendPicture::BeginRedraw()
@@ -178,7 +182,7 @@ void TrendPicture::BeginRedraw()
         return;
     Guarded("GraphView::OnDraw", [this] {
         QPainter painter(&m_image);
-        PaintFrame(m_state, painter, ToRect(m_image.rect()), GraphTarget::Window);
+        PaintFrame(m_state, painter, m_area, GraphTarget::Window);
         m_configuration = m_state.configurationCount;
         m_state.redrawDeferred = !m_state.instantRedraw;
         if (m_state.instantRedraw)

@@ -45,8 +45,8 @@ public:
 
     const QImage& Image() const { return m_image; }
 
-    /// Stops a running redraw.
-    void Layout(QSize size);
+    /// Stops a running redraw. On a scaled display, the image has so many pixels for each of the size.
+    void Layout(QSize size, double pixelRatio = 1);
     /// Draws all but the curves, and sets `redrawBusy` when there are some to draw; without `instantRedraw` it sets
     /// `redrawDeferred` instead. Clears `updateFlags`, but for `CloseAfterPaint`.
     void BeginRedraw();
@@ -73,6 +73,7 @@ private:
 
     GraphState& m_state;
     QImage m_image;
+    Rect m_area; ///< that the image covers in the window
     std::unique_ptr<CurveSource> m_source;
     int m_configuration = -1;
 };

@@ -63,6 +63,20 @@ TEST_F(LiveTrend, ScrollsInsteadOfRedrawing)
     }
 }
 
+TEST_F(LiveTrend, UsesEachPixelOfAScaledDisplayAlsoWhileItScrolls)
+{
+    pixelRatio = 1.5;
+    Prepare();
+    OpenLive();
+    for (int scan = 0; scan < 300; scan += 4) {
+        Measure(scan, 4, Saw);
+        EXPECT_TRUE(picture.PaintNewScans());
+    }
+    EXPECT_EQ(picture.Image().size(), Size * pixelRatio);
+    EXPECT_TRUE(Shows(ColorOf(0), 299, Saw(299, 0)) && Shows(ColorOf(0), 230, Saw(230, 0)));
+    EXPECT_LT(Drift(), 1000);
+}
+
 /// Later scans are drawn beside the earlier ones, not above them. In a long trend many share a pixel column.
 TEST_F(LiveTrend, GrowsIntoThePictureOfARedraw)
 {

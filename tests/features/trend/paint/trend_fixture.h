@@ -63,7 +63,7 @@ protected:
 
     void Redraw()
     {
-        picture.Layout(Size);
+        picture.Layout(Size, pixelRatio);
         picture.BeginRedraw();
         while (state.redrawBusy)
             picture.ContinueRedraw(Slice);
@@ -82,7 +82,7 @@ protected:
         int count = 0;
         for (int y = area.top; y < area.bottom; ++y) {
             for (int x = area.left; x < area.right; ++x)
-                count += ToColor(picture.Image().pixelColor(x, y)) == color;
+                count += ToColor(picture.Image().pixelColor(QPoint(x, y) * pixelRatio)) == color;
         }
         return count;
     }
@@ -93,6 +93,7 @@ protected:
         return Count(Rect{X(scan), Y(value, screen), X(scan) + 1, Y(value, screen) + 1}.Inflated(1, 1), color) > 0;
     }
 
+    double pixelRatio = 1; ///< of the display
     GraphState state{*project};
     TrendPicture picture{state};
 };

@@ -268,7 +268,9 @@ private:
     bool Scroll(QPainter& painter, double wanted)
     {
         const XCross& main = m_state.MainChart();
-        if (!CanScroll(main) || wanted >= main.x.divisions || painter.device()->devType() != QInternal::Image)
+        const QPaintDevice& device = *painter.device();
+        if (!CanScroll(main) || wanted >= main.x.divisions || device.devType() != QInternal::Image ||
+            device.devicePixelRatioF() != 1)
             return false;
         const int count = TruncateToInt(wanted);
         const int divisions = main.x.divisions;

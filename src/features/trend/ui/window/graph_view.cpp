@@ -413,7 +413,7 @@ void GraphView::BeginRedraw()
     ResetEmptyDigitalScreens(m_state);
     if (m_state.updateFlags.Has(GraphUpdate::Channels))
         m_zooms.Clear();
-    m_picture.Layout(size().expandedTo({1, 1}));
+    m_picture.Layout(size(), devicePixelRatioF());
     m_controls.PlaceScreenControls();
     m_picture.BeginRedraw();
     m_controls.PlaceChartControls();
