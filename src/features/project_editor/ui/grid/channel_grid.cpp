@@ -333,7 +333,9 @@ void ChannelGrid::keyPressEvent(QKeyEvent* event)
 
 void ChannelGrid::mouseDoubleClickEvent(QMouseEvent* event)
 {
-    mousePressEvent(event);
+    // The first click may have scrolled, and brought another cell to this place.
+    if (event->button() != Qt::LeftButton || indexAt(event->pos()) == currentIndex())
+        mousePressEvent(event);
 }
 
 void ChannelGrid::mousePressEvent(QMouseEvent* event)

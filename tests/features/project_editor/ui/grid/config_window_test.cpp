@@ -293,6 +293,39 @@ TEST_F(ConfigWindow, KeysMoveBetweenCellsAndKeepWhatWasTyped)
     EXPECT_TRUE(grid->viewport()->rect().contains(grid->visualRect(grid->currentIndex())));
 }
 
+TEST_F(ConfigWindow, ADoubleClickOnACellThatScrollsIntoViewLeavesTheNextOneAlone)
+{
+    project->channels[1].settings.deviceType = DeviceType::MATH;
+    Open();
+    const int width = grid->viewport()->width();
+    ColumnLayout& columns = session->editProject->settings.columns;
+    for (ColumnLayoutEntry& entry : columns)
+        entry.visible = false;
+    const auto show = [&columns](Column column, int columnWidth) {
+        columns[static_cast<int>(column)].visible = true;
+        columns[static_cast<int>(column)].width = columnWidth;
+    };
+    show(Column::Number, 40);
+    show(Column::Comment, width - 200);
+    show(Column::Formula, 300);
+    show(Column::MathOn, width);
+    grid->RefreshGrid();
+
+    const QPoint edge(width - 10, grid->visualRect(grid->CellIndex(1, Column::Number)).center().y());
+    const auto clickTwice = [&](const std::function<void()>& between) {
+        QTest::mouseClick(grid->viewport(), Qt::LeftButton, {}, edge);
+        between();
+        QTest::mouseDClick(grid->viewport(), Qt::LeftButton, {}, edge);
+        QTest::mouseRelease(grid->viewport(), Qt::LeftButton, {}, edge);
+    };
+    ASSERT_EQ(grid->indexAt(edge), grid->CellIndex(1, Column::Formula));
+    const bool isOn = IsChecked(2, Column::MathOn);
+    clickTwice([&] { ASSERT_EQ(grid->indexAt(edge), grid->CellIndex(1, Column::MathOn)); });
+    EXPECT_EQ(IsChecked(2, Column::MathOn), isOn);
+    clickTwice([&] { EXPECT_NE(IsChecked(2, Column::MathOn), isOn); });
+    EXPECT_EQ(IsChecked(2, Column::MathOn), isOn) << "two quick clicks on a tick";
+}
+
 TEST_F(ConfigWindow, TextThatIsStillBeingTypedCountsAsAnEdit)
 {
     Open();
