@@ -1,4 +1,5 @@
 #include "app/service/service_dialog.h"
+#include "common/format.h"
 #include "common/system/program_folders.h"
 #include "common/system/program_state.h"
 #include "engine/acquisition/manager/service_status.h"
@@ -140,6 +141,20 @@ TEST_F(ServiceDialog, TakesTheUnitThatWasEnabledByHandForItsOwn)
     EXPECT_FALSE(QFile::exists(unitFile));
     EXPECT_TRUE(operations.Uninstall());
     EXPECT_FALSE(operations.Unit().IsServiceInstalled());
+}
+
+TEST_F(ServiceDialog, TellsARestartFromAStop)
+{
+    const char job[] = "JOB UNIT                 TYPE    STATE\n21  ZELK-Service.service %s running";
+    for (const auto& [question, answer, startsAgain] : {
+             std::tuple("--user list-jobs ZELK-Service.service", Format(job, "restart"), true),
+             {"--user list-jobs ZELK-Service.service", Format(job, "stop   "), false},
+             {"--user is-system-running", "stopping", true},
+             {"is-system-running", "stopping", true}, // under a unit of the system with "User="
+         }) {
+        WriteTestFile(systemctl, Format("#!/bin/sh\n[ \"$*\" = \"%s\" ] && echo '%s'\n", question, answer).toUtf8());
+        EXPECT_EQ(operations.Unit().WillStartAgain(), startsAgain) << question << answer.toStdString();
+    }
 }
 
 TEST_F(ServiceDialog, PathsCannotChangeTheUnit)

@@ -385,7 +385,7 @@ void Shutdown::OnStopRequest()
     }
     // Has nobody asked for the measurements to end? A desktop program is only ever stopped along with its session.
     if ((TheEngine().GetProjectCount() > 0 || TheDAManager().HasProjectsToResume()) &&
-        (!IsServiceMode() || ServiceUnit::ForThisUser().IsManagerEnding()))
+        (!IsServiceMode() || ServiceUnit::ForThisUser().WillStartAgain()))
         m_interrupted = m_resumeLater = true;
     if (!m_resumeLater)
         ReportEndedProjects();

@@ -116,9 +116,14 @@ ServiceUnit::State ServiceUnit::QueryServiceState() const
     return Exists() ? State::Stopped : State::NotInstalled;
 }
 
-bool ServiceUnit::IsManagerEnding() const
+bool ServiceUnit::WillStartAgain() const
 {
-    return Run({"is-system-running"}).output == "stopping";
+    const auto startsAgain = [](const ServiceUnit& unit) {
+        return unit.Run({"is-system-running"}).output == "stopping" ||
+               unit.Run({"list-jobs", UnitName}).output.contains(" restart ");
+    };
+    // A unit of the system can have the user's name in it.
+    return startsAgain(*this) || (m_userUnit && startsAgain({m_systemctl, m_unitFolder, false}));
 }
 
 ServiceUnit::Result ServiceUnit::Install(const QStringList& command) const

@@ -29,8 +29,8 @@ public:
     bool IsManagerReachable() const;
     bool IsServiceInstalled() const;
     State QueryServiceState() const;
-    /// Whether the computer goes down, or the user's session ends.
-    bool IsManagerEnding() const;
+    /// Whether the service is only being restarted, the computer goes down, or the user's session ends.
+    bool WillStartAgain() const;
 
     /// The unit runs `command`, and starts by itself. A failure leaves none behind.
     Result Install(const QStringList& command) const;
