@@ -18,6 +18,7 @@ namespace platform {
 
 namespace {
 std::atomic<bool> stopRequested = false;
+std::atomic<bool> stopsInFailure = false;
 std::atomic<void (*)()> stopCallback = nullptr;
 } // namespace
 
@@ -42,6 +43,17 @@ void CatchStopSignals(void (*onStop)())
 bool IsStopRequested()
 {
     return stopRequested;
+}
+
+void StopInFailure()
+{
+    stopsInFailure = true;
+    std::raise(SIGTERM);
+}
+
+bool StopsInFailure()
+{
+    return stopsInFailure;
 }
 
 void AskForStopTime()

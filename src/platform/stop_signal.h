@@ -9,6 +9,9 @@ namespace platform {
 void CatchStopSignals(void (*onStop)() = nullptr);
 /// Any thread.
 bool IsStopRequested();
+/// Stops the process as SIGTERM does, but it ends with a failure, so that systemd starts a service again. Any thread.
+void StopInFailure();
+bool StopsInFailure();
 /// Has the system wait for half a minute from now until it kills a service that is to end. Any thread.
 void AskForStopTime();
 

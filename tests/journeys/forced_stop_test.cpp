@@ -4,11 +4,13 @@
 #include "common/busy.h"
 #include "common/connector.h"
 #include "common/log/log.h"
+#include "common/system/program_state.h"
 #include "drivers/modbus/modbus_driver.h"
 #include "engine/acquisition/manager/da_manager.h"
 #include "engine/devices/io_lists/io_lists.h"
 #include "engine/devices/table/device_table.h"
 #include "engine/hooks/automatic_actions.h"
+#include "engine/hooks/plugin_hooks.h"
 #include "engine/hooks/print_queue.h"
 #include "engine/project/model/interfaces/measurement_control.h"
 #include "engine/project/runtime/start_checks.h"
@@ -88,6 +90,21 @@ TEST_F(ForcedStop, AProjectWhoseDriveHasNotComeYetIsResumedNextTime)
     std::raise(SIGTERM);
     ASSERT_TRUE(Ends());
     EXPECT_TRUE(ReadTestFile(list).contains("late-drive"));
+}
+
+TEST_F(ForcedStop, AServiceWhoseMeasurementFailsEndsToBeStartedAgainAndGoesOnThen)
+{
+    struct : PluginHooks {
+        bool DLLAllowScan(CProject&) override { throw std::bad_alloc(); }
+    } plugin;
+    SetServiceMode(true);
+    testing::internal::CaptureStderr();
+    {
+        const Connection<PluginHooks> connection(plugin);
+        EXPECT_EQ(QApplication::exec(), EXIT_FAILURE);
+    }
+    EXPECT_THAT(testing::internal::GetCapturedStderr(), testing::HasSubstr("measurement has failed (std::bad_alloc)"));
+    EXPECT_THAT(ReadTestFile(program.example.Path("#autostart.inf")).toStdString(), testing::HasSubstr("Demo.pro"));
 }
 
 TEST(ForcedStopOfAPrintout, CancelsIt)

@@ -112,7 +112,11 @@ bool CanAnyMeasurementWrite()
 
 /// In the order of construction; it ends in reverse.
 struct CZelkApp::State {
-    explicit State(CZelkApp& app) : shutdown([&app] { app.StopThreads(); }, [] { QCoreApplication::exit(); }) {}
+    explicit State(CZelkApp& app)
+        : shutdown([&app] { app.StopThreads(); },
+                   [] { QCoreApplication::exit(platform::StopsInFailure() ? EXIT_FAILURE : EXIT_SUCCESS); })
+    {
+    }
 
     platform::LockFile instanceLock;
     WindowPrompts prompts;

@@ -53,6 +53,7 @@
 #include "engine/settings/users/users.h"
 #include "features/remote/modem/ui/modem_feature.h"
 #include "features/scripting/script_runner.h"
+#include "platform/stop_signal.h"
 #include "toolkit/dialogs/dismiss_dialog.h"
 #include "workbench/dialogs/texts.h"
 
@@ -385,7 +386,7 @@ void Shutdown::OnStopRequest()
     }
     // Has nobody asked for the measurements to end? A desktop program is only ever stopped along with its session.
     if ((TheEngine().GetProjectCount() > 0 || TheDAManager().HasProjectsToResume()) &&
-        (!IsServiceMode() || ServiceUnit::ForThisUser().WillStartAgain()))
+        (!IsServiceMode() || platform::StopsInFailure() || ServiceUnit::ForThisUser().WillStartAgain()))
         m_interrupted = m_resumeLater = true;
     if (!m_resumeLater)
         ReportEndedProjects();

@@ -2,10 +2,13 @@
 
 #include "common/files/file_content.h"
 #include "common/format.h"
+#include "common/log/exception_text.h"
 #include "common/log/guarded.h"
+#include "common/log/journal.h"
 #include "common/log/log.h"
 #include "common/log/step_trace.h"
 #include "common/system/measurement_rest.h"
+#include "common/system/program_state.h"
 #include "common/system/thread_rules.h"
 #include "common/time/clock.h"
 #include "engine/acquisition/measurement/measurement_loop.h"
@@ -14,6 +17,7 @@
 #include "engine/devices/connection/device_waits.h"
 #include "engine/settings/messages/messages.h"
 #include "platform/process.h"
+#include "platform/stop_signal.h"
 
 #include <algorithm>
 #include <chrono>
@@ -43,16 +47,22 @@ void WriteRecentSteps()
     AppendTextToFile(ReportFilePath(), steps);
 }
 
-/// Only inside a catch block. Nothing is measured from here on, so the watchdog is to restart the computer.
+/// Only inside a catch block. Nothing is measured from here on, so the watchdog is to restart the computer. Without
+/// one, systemd is to restart the service.
 void ReportFailure()
 {
     AbandonWatchdog();
+    const char* const reason = CaughtExceptionText();
     const QString where = Format("MeasurementThread: %d", static_cast<int>(currentPassStep.load()));
     LogCaughtException(where.toLatin1().constData());
     TraceStep(where);
     TheEngine().DumpRunningProjects();
     WriteRecentSteps();
     AddDeviceMessage(MessageKind::SystemInformation, where);
+    if (IsServiceMode() && FoundWatchdogCard() == WatchdogCardKind::None) {
+        WriteJournal(Format("The measurement has failed (%s). The service ends, to be started again.", reason));
+        platform::StopInFailure();
+    }
 }
 
 void Measure(const std::stop_token& stop, std::promise<void> started, std::promise<void> ended)

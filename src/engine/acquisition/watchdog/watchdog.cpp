@@ -16,7 +16,7 @@ constexpr double StallSeconds = 60;
 
 struct WatchdogState {
     std::unique_ptr<WatchdogCard> card;
-    WatchdogCardKind kind = WatchdogCardKind::None; ///< valid while there is a card
+    std::atomic<WatchdogCardKind> kind = WatchdogCardKind::None;
     TimeValue lastTrigger = 0;
     std::atomic<bool> abandoned = false;
 };
@@ -33,14 +33,10 @@ WatchdogState& State()
 bool WatchdogStart(const WatchdogLibraries& libraries)
 {
     std::unique_ptr<WatchdogCard>& card = State().card;
-    if (!card) {
-        card = StartQuancomCard(libraries.quancom);
+    if (!card && (card = StartQuancomCard(libraries.quancom)))
         State().kind = WatchdogCardKind::Quancom;
-    }
-    if (!card) {
-        card = StartAddidataCard(libraries.addidata);
+    if (!card && (card = StartAddidataCard(libraries.addidata)))
         State().kind = WatchdogCardKind::Addidata;
-    }
     if (card)
         SetIdleCallback(WatchdogTrigger);
     return card != nullptr;
@@ -50,11 +46,12 @@ void WatchdogStop()
 {
     SetIdleCallback({});
     State().card.reset();
+    State().kind = WatchdogCardKind::None;
 }
 
 WatchdogCardKind FoundWatchdogCard()
 {
-    return State().card ? State().kind : WatchdogCardKind::None;
+    return State().kind;
 }
 
 void WatchdogTrigger()

@@ -19,6 +19,7 @@ enum class WatchdogCardKind {
     Quancom,
     Addidata
 };
+/// Any thread.
 WatchdogCardKind FoundWatchdogCard();
 
 /// Retriggers the card, at most once for each second of the clock that the measurement thread publishes.
