@@ -11,6 +11,7 @@
 <%
 ' The first running project. An empty project name in the mark-up below means the same one.
 projects = GetProjectField(&H31)
+If IsArray(projects) Then SetActiveScriptProject GetProjectField(&H21)(0)
 %>
 <header>
   <h1>ZELK <span><% If IsArray(projects) Then Response.Write Replace(Replace(projects(0), "&", "&amp;"), "<", "&lt;") %></span></h1>

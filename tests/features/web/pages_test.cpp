@@ -43,6 +43,16 @@ TEST_F(WebPages, TextElementsAreReplacedOnceAndEscaped)
                 testing::MatchesRegex("<nobr id=zelktext0>[0-9:]{8}</nobr>x<nobr id=zelktext1>[0-9.]{10}</nobr>"));
 }
 
+TEST_F(WebPages, TheSampleStartPageListsTheValuesOfTheProjectThatItNames)
+{
+    const auto other = engine.MakeProject(engine.devices.AddScripted(1).Index(), "Other");
+    engine.Start(*other);
+    engine.Run(3);
+    const QByteArray page = Served(ReadTestFile(ProgramFolderOfBuild() + "/web/index.asp"), "index.asp");
+    EXPECT_TRUE(page.contains("<span>Other</span>"));
+    EXPECT_EQ(page.count("<li "), 1) << "though another one is open before it";
+}
+
 TEST_F(WebPages, ImageTagsGetNamesThatSayWhatTheyShow)
 {
     EXPECT_THAT(Served("<IMG id=\"own\" SRC='x.png'\n WIDTH=40 alt='$LED;PLANT1;A1;1' height=\"auto\">").toStdString(),
