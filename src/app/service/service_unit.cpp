@@ -31,7 +31,7 @@ QByteArray UnitText(const QStringList& command, bool userUnit)
         words.append(Quoted(word));
     return Format("[Unit]\nDescription=ZELK - data acquisition\nAfter=network.target\nStartLimitIntervalSec=0\n\n"
                   "[Service]\nExecStart=%s\nRestart=on-failure\nRestartSec=120\nTimeoutStopSec=30\nNotifyAccess=main\n"
-                  "LimitRTPRIO=1\n%s\n"
+                  "SyslogLevel=warning\nLimitRTPRIO=1\n%s\n"
                   "[Install]\nWantedBy=%s\n",
                   words.join(' '), userUnit ? "" : "User=root\n", userUnit ? "default.target" : "multi-user.target")
         .toUtf8();
