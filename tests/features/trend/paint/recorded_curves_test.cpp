@@ -361,6 +361,12 @@ constexpr Plant Plants[] = {
          SetTestAlarm(project.channels[1], 1, ALARM_TYPE_DH, "8").colour = Rgb(0, 255, 255);
          SetTestAlarm(project.channels[3], 0, ALARM_TYPE_L, "U1").colour = Rgb(255, 0, 255);
      }},
+    {"AnErrorAlarmThatOnceFollowedACurve",
+     [](CProject& project) {
+         project.settings.userCurves.emplace_back().tables[0] = {{150, 30}, {20000, 50}};
+         SetTestAlarm(project.channels[3], 0, ALARM_TYPE_ERR, "U1").colour = Rgb(255, 0, 255);
+         SetTestAlarm(project.channels[3], 1, ALARM_TYPE_DH, "8").colour = Rgb(255, 255, 0);
+     }},
     {"ChangedValues",
      [](CProject& project) {
          project.settings.format.saveMode = SaveMode::ChangedValues;

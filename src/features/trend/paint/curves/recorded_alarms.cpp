@@ -59,7 +59,8 @@ RecordedAlarms::Watch RecordedAlarms::WatchLimits(Shared& shared, Channel& chann
         const AlarmLevelSettings& settings = channel.settings.levels[level];
         if (!settings.enabled)
             continue;
-        AlarmSource source = channel.prepared.levels[level].limit;
+        // One that was changed to "Error" still names the curve that it followed.
+        AlarmSource source = AlarmTypeTakesValue(settings.type) ? channel.prepared.levels[level].limit : AlarmSource();
         const RecordedContext anyScan;
         if (source.kind == AlarmSourceKind::Number)
             source.number = GetAlarmLimitValue(*m_project, channel, level, &anyScan).value;
