@@ -249,7 +249,7 @@ void BeginFile(CProject& project, const QString& oldFile, TimeValue now)
     project.history.lastLongTermScan = ScanHistory::SampleNextScan;
 }
 
-QStringList TakeSurplusFiles(CProject& project, const QString& oldFile)
+QStringList TakeSurplusFiles(CProject& project, const QString& oldFile, int atMost)
 {
     const QString newFile = project.files.onlineDataFile;
     const std::scoped_lock lock(AutoFileListLock());
@@ -260,7 +260,8 @@ QStringList TakeSurplusFiles(CProject& project, const QString& oldFile)
         return {};
     SortByAge(finished, state.recordedOrder, oldFile, project.settings.autoFile.mode == AutoFileMode::Extended);
     QStringList surplus;
-    for (int index = 0; index < std::ssize(finished) - project.settings.autoFile.filesToKeep; ++index) {
+    const qsizetype surplusCount = std::ssize(finished) - project.settings.autoFile.filesToKeep;
+    for (qsizetype index = 0; index < surplusCount && surplus.size() < atMost; ++index) {
         // Its batch file may wait for a drive, or a database for its rows.
         const AFInfo& file = finished[index];
         const TimeValue end = index + 1 < std::ssize(finished) ? finished[index + 1].firstTime : GetLocalTimeSeconds();
@@ -464,11 +465,11 @@ bool CheckAutoFile(CProject& project, bool followUp)
     }
 }
 
-void DeleteOldestFiles(CProject& project, const QString& newest)
+void DeleteOldestFiles(CProject& project, const QString& newest, int atMost)
 {
     if (project.settings.autoFile.filesToKeep <= 0)
         return;
-    const QStringList surplus = TakeSurplusFiles(project, newest);
+    const QStringList surplus = TakeSurplusFiles(project, newest, atMost);
     QStringList names;
     for (const QString& path : surplus) {
         names << GetFileNameOfPath(path);

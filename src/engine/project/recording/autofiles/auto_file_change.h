@@ -2,6 +2,8 @@
 
 #include "common/time/time_value.h"
 
+#include <limits>
+
 // Recording into a series of data files.
 
 class CProject;
@@ -17,7 +19,7 @@ TimeValue LastPlannedChange(const AutoFileSettings& settings, TimeValue time);
 bool CheckAutoFile(CProject& project, bool followUp = true);
 
 /// When a file begins: of the finished ones, only as many as the settings say are kept. `newest` is the last of them.
-void DeleteOldestFiles(CProject& project, const QString& newest);
+void DeleteOldestFiles(CProject& project, const QString& newest, int atMost = std::numeric_limits<int>::max());
 
 /// Queues the deletion of the second copy of a data file that is being replaced, and of its images: the new blocks
 /// would follow the old ones there.
@@ -51,7 +53,8 @@ enum class AutoFileResult {
 /// Chooses the first file of a run. GUI thread, while the project is not measuring or is held.
 AutoFileResult InitAutoFile(CProject& project, AutoFileStart start = AutoFileStart::Ask);
 
-/// The same as a change of the file does, where the run begins a new one. GUI thread.
+/// Where the run begins a new file, its place is made by deleting the oldest one. Others that are too many, such as
+/// when the user has just lowered their number, stay until the file changes. GUI thread.
 void DeleteOldestFilesAtStart(CProject& project);
 
 /// Chooses it without questions, where a trigger has ended a run and the next one begins or awaits its own. What a

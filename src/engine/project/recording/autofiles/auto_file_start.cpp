@@ -261,5 +261,5 @@ void DeleteOldestFilesAtStart(CProject& project)
         return;
     // Names with a date are no numbers of a series. Their scans tell which file is the last.
     const auto last = mode == AutoFileMode::Extended ? FindLastWritten(project, list) : std::nullopt;
-    DeleteOldestFiles(project, last ? last->path : QString());
+    DeleteOldestFiles(project, last ? last->path : QString(), 1);
 }
