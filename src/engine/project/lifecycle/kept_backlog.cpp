@@ -250,7 +250,7 @@ bool OwesRows(const CProject& project, TimeRange recorded)
     // So long a service may take to be found away.
     constexpr double NoticeSeconds = 30;
     const double age = std::abs(GetLocalTimeSeconds() - recorded.last);
-    if (age > LongestOutageSeconds)
+    if (age > LongestOutageSeconds || project.saving.freeSpace != FreeSpaceState::Normal)
         return false;
     const auto lacks = [&](TimeRange pending, ServiceJob rowDue, LoggingService service) {
         const double period = LoggingPeriod(service);

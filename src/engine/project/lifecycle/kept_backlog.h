@@ -20,7 +20,7 @@ void ForgetKeptAlarms(const QUuid& project);
 void RestoreBacklog(CProject& project);
 
 /// Whether an active database or cloud service lacks rows of what was recorded then, and its file has to stay for them.
-/// No outage counts for longer than a week, or one that never ends would fill the disk. Any thread.
+/// No outage counts for longer than a week, nor while the disk is short of room for the next scans. Any thread.
 bool OwesRows(const CProject& project, TimeRange recorded);
 /// Calls `work` once that is over: now, or in a main tick. Not for a project that is closed before. GUI thread.
 void OnceRowsAreSent(CProject& project, TimeRange recorded, const std::function<void()>& work);

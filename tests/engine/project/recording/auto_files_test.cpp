@@ -10,6 +10,7 @@
 #include "engine/project/recording/reading/data_file_state.h"
 #include "engine/project/recording/recording_prompts.h"
 #include "engine/project/scan/time_base.h"
+#include "engine/settings/program/settings.h"
 #include "engine/settings/startup/startup_settings.h"
 #include "platform/drive_calls.h"
 #include "platform/file_system.h"
@@ -665,6 +666,36 @@ TEST_P(AutoFiles, FilesWhoseBatchFilesAreYetToBeMadeAreKept)
     project->autoFiles.pendingRecords.clear();
     Record(300, 1);
     EXPECT_THAT(NamesOnDisk(), ElementsAre("00005", "00006"));
+}
+
+TEST_P(AutoFiles, FilesThatADatabaseStillLacksMakeRoomOnAFullDisk)
+{
+    ChangeSettings([](BaseConfigInfo& config) { config.sqlConnections[0].active = true; });
+    project->settings.sqlConnection = 0;
+    project->remote.sqlReupload = {Start, Start + 10000};
+    settings.filesToKeep = 1;
+    Begin();
+    auto recordFiles = [&, scan = 0](int count) mutable {
+        for (const int end = scan + 60 * count; scan < end; scan += 60) {
+            Record(scan, 60);
+            UpdateDataFileInfo(*project);
+        }
+        return NamesOnDisk().size();
+    };
+    EXPECT_EQ(recordFiles(5), 5);
+    project->saving.freeSpace = FreeSpaceState::LowReported;
+    EXPECT_EQ(recordFiles(1), 2);
+
+    project->saving.freeSpace = FreeSpaceState::Normal;
+    EXPECT_EQ(recordFiles(3), 5);
+    Record(541, 1);
+    // The save thread has found no room for a scan, and the next file is far.
+    project->saving.freeSpace = FreeSpaceState::FullReported;
+    Record(542, 1);
+    EXPECT_EQ(NamesOnDisk().size(), 6) << "there is room again";
+    project->saving.writeError = WriteErrorState::Failing;
+    Record(543, 1);
+    EXPECT_THAT(NamesOnDisk(), ElementsAre("00009", "00010"));
 }
 
 TEST_P(AutoFiles, ASeriesThatStopsAtItsEndIsBegunAnewOnlyWhenTheUserSaysSo)

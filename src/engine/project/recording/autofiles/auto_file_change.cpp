@@ -385,6 +385,14 @@ bool ChangeFile(CProject& project, TimeValue now, bool followUp)
     return goesOn;
 }
 
+/// A disk that has no room for the next scans does not wait for the next file.
+void MakeRoomOnFullDisk(CProject& project)
+{
+    const SaveTarget& target = project.saving;
+    if (target.freeSpace == FreeSpaceState::FullReported && target.writeError != WriteErrorState::None)
+        DeleteOldestFiles(project, project.autoFiles.lastFinishedFile);
+}
+
 /// False for the first scan of a recording whose file has nothing yet. While it waited for its start, that file may
 /// have come to its end.
 bool HasBegunFile(const CProject& project)
@@ -452,6 +460,8 @@ bool CheckAutoFile(CProject& project, bool followUp)
         const bool records = project.IsMeasuring() && run.startTime != 0;
         if ((records || run.condition.Has(ProjectState::FillingRestartGap)) && IsTimeTriggerDue(project, now))
             run.jobs.Set(ProjectJob::ChangeAutoFile);
+        if (!run.jobs.Has(ProjectJob::ChangeAutoFile))
+            MakeRoomOnFullDisk(project);
     };
     if (!Guarded("CProject::CheckAutoFile1", testTriggers) || !run.jobs.Has(ProjectJob::ChangeAutoFile))
         return false;
