@@ -131,10 +131,12 @@ TEST_F(DarwinPolls, TakeNothingFromAUnitThatRefusesAndSetItUpAgain)
 
 TEST_F(DarwinPolls, TakeBufferedScansOneByOneAndEachOnce)
 {
+    unit.channels[0].alarms = 0x0615;
     Connect();
+    System().transmitAlarms = true;
     device().sampleInterval = 0.5;
     Prepare();
-    EXPECT_THAT(unit.TakeCommands({"_F"}), ElementsAre("_F0,001,010,0,0,5")) << "every fifth scan of the unit";
+    EXPECT_THAT(unit.TakeCommands({"_F"}), ElementsAre("_F0,001,010,1,0,5")) << "every fifth scan of the unit";
     const double now = GetLocalTimeSeconds();
     Edit([now](DarwinUnit& each) {
         each.buffer = {{now - 1.5, 11}, {now - 1, 12, true}, {now - 0.5, 13, false, true}, {now, 14}};
@@ -146,6 +148,7 @@ TEST_F(DarwinPolls, TakeBufferedScansOneByOneAndEachOnce)
     for (int scan = 0; scan < 4; ++scan) {
         EXPECT_EQ(ValuesOf(scan, 0, 1), QString::number(1.1 + 0.1 * scan));
         EXPECT_NEAR(GetScanTime(GetScanRecord(device(), scan)), now - 1.5 + 0.5 * scan, 0.11);
+        EXPECT_EQ(GetScanStatusValues(device(), scan)[0], 0x0413);
     }
     EXPECT_THAT(unit.TakeCommands({"_D"}), ElementsAre("_D1", "_D0", "_D0", "_D2", "_D0", "_D2", "_D0", "_D0"));
 
@@ -161,7 +164,7 @@ TEST_F(DarwinPolls, TakeBufferedScansOneByOneAndEachOnce)
         engine.clock.Advance(3);
         return PollDevice(index) == DEV_STATUS_DONE;
     }));
-    EXPECT_THAT(unit.TakeCommands({"_F"}), ElementsAre("_F0,001,010,0,0,5"));
+    EXPECT_THAT(unit.TakeCommands({"_F"}), ElementsAre("_F0,001,010,1,0,5"));
 
     // While the system is asked for its channels, a poll keeps to the interval before.
     ASSERT_TRUE(Eventually([this] { return !IsDeviceJobRunning(index); }));

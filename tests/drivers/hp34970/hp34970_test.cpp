@@ -90,14 +90,14 @@ TEST_F(SwitchUnits, MeasureWhatTheyWereSetUpForAndTheMultifunctionCards)
     Channel(10).function = 0;
     Channel(21).function = 2;
     family.LimitIndexes(Channel(21));
-    unit.values = {{102, 9.9e37}, {101, -1.5}};
+    unit.values = {{102, 9.9e37}, {103, -9.9e37}, {101, -1.5}};
     unit.inSingleBytes = true;
     ASSERT_EQ(Prepare(), DEV_STATUS_CONTINUE) << user.shown.join('\n').toStdString();
     EXPECT_THAT(unit.TakeRefused(), IsEmpty());
     ASSERT_EQ(PollDevice(index), DEV_STATUS_DONE);
     EXPECT_EQ(
         ScanText(GetDevice(index)),
-        "101VDC:-1.5 102VAC:(1) 103OHM:103 104OHM:104 105C:105 106C:106 107C:107 108HZ:108 "
+        "101VDC:-1.5 102VAC:(1) 103OHM:(1) 104OHM:104 105C:105 106C:106 107C:107 108HZ:108 "
         "109C:109 110VDC:110 111SKIP:(1) 112VDC:112 113VDC:113 114VDC:114 115VDC:115 116VDC:116 117VDC:117 118VDC:118 "
         "119VDC:119 120VDC:120 121ADC:121 122AAC:122 "
         "301:5 302:5 303:1234");

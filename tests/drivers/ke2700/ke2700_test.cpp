@@ -170,12 +170,12 @@ TEST_F(ScannerMultimeters, MeasureEveryFunctionTheTotalizerAndTheDigitalInputs)
     Settings().cards[2].portUse = 4;
     KeepChannels(1, 1);
     KeepChannels(2, 0);
-    instrument.values = {{102, 9.9e37}, {201, -2.5}};
+    instrument.values = {{102, 9.9e37}, {103, -9.9e37}, {201, -2.5}};
     instrument.inSingleBytes = true;
     ASSERT_EQ(Prepare(), DEV_STATUS_CONTINUE) << user.shown.join('\n').toStdString();
     ASSERT_EQ(PollDevice(index), DEV_STATUS_DONE);
     EXPECT_EQ(ScanText(GetDevice(index)),
-              "101V:101 102V:(1) 103Ohm:103 104Ohm:104 105°C:105 106°C:106 107Hz:107 108°C:108 109SKIP:(4) 110V:110 "
+              "101V:101 102V:(1) 103Ohm:(1) 104Ohm:104 105°C:105 106°C:106 107Hz:107 108°C:108 109SKIP:(4) 110V:110 "
               "111V:111 112V:112 113V:113 114V:114 115V:115 116V:116 117V:117 118V:118 119V:119 120V:120 121A:121 "
               "122A:122 201V:-2.5 225:4464 D301:1 D302:0 D303:0 D304:0 D305:0 D306:0 D307:0 D308:0");
     EXPECT_THAT(instrument.TakeRefused(), IsEmpty());

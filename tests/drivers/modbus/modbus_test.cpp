@@ -2,6 +2,7 @@
 #include "common/system/program_folders.h"
 #include "drivers/modbus/modbus_driver.h"
 #include "drivers/modbus/modbus_exchange.h"
+#include "drivers/modbus/modbus_values.h"
 #include "engine/acquisition/messages/message_log.h"
 #include "engine/devices/commands/command_processor.h"
 #include "engine/devices/config/local_config.h"
@@ -253,14 +254,16 @@ TEST_P(Modbus, WritesPresetsCoilListsAndOutputs)
     using enum ModbusOutputKind;
     settings.writeList = {{.address = 1, .preset = "-2"},
                           {.address = 2, .format = FLOAT, .preset = "1,5"},
-                          {.address = 4, .format = INT32, .isSigned = true},
+                          {.address = 4, .format = INT32, .isSigned = true, .preset = "0"},
                           {.address = 9, .outputKind = Digital},
                           {.address = 3, .outputKind = Coil},
                           {.address = 8, .outputKind = Coil, .preset = "1"},
                           {.address = 5000}};
     settings.coilsAtStart = "20;21,2";
+    server->SetHolding(3, {7, 7});
     ASSERT_EQ(Prepare(), DEV_STATUS_CONTINUE);
-    EXPECT_THAT(server->Holding(0, 2), ElementsAre(0xFFFE, 0x3FC0));
+    EXPECT_THAT(server->Holding(0, 5), ElementsAre(0xFFFE, 0x3FC0, 0, 0, 0));
+    EXPECT_EQ(EncodeModbusValue({.format = FLOAT}, 1.5f, false).toHex(), "00003fc0");
     EXPECT_TRUE(server->Coil(7) && server->Coil(19) && server->Coil(20));
 
     const auto write = [&](const char* name, float value) {

@@ -178,6 +178,7 @@ TEST_F(MW100, BringsAlarmLevelsInLineWithTheUnit)
 
 TEST_F(MW100, SwitchesRelaysAndWritesValues)
 {
+    unit.held["AO32"] = unit.held["AO31"];
     Detect();
     InitDeviceIoLists();
     const auto finish = [this] {
@@ -191,10 +192,12 @@ TEST_F(MW100, SwitchesRelaysAndWritesValues)
         SetDigitalOutputByName(GetDevice(index).name + ": " + relay, true, true);
     SetDigitalOutputs(index);
     EXPECT_EQ(finish(), DEV_STATUS_CONTINUE);
+    Settings().analogOutputDecimals = {3, 1};
     EXPECT_TRUE(WriteAnalogOutputByName(GetDevice(index).name + ": A31", 0.29f));
+    EXPECT_TRUE(WriteAnalogOutputByName(GetDevice(index).name + ": A32", 1.5f));
     SendDeviceCommand(DEV_CMD_WRITE_OUTPUT_VALUE, index);
     EXPECT_EQ(finish(), DEV_STATUS_CONTINUE);
-    EXPECT_THAT(unit.TakeCommands(), ElementsAre("VD 21,ON", "VD 23,ON", "SP 31,290"));
+    EXPECT_THAT(unit.TakeCommands(), ElementsAre("VD 21,ON", "VD 23,ON", "SP 31,290", "SP 32,15"));
 
     unit.interfere = [this](const QByteArray& request) {
         return request == "FE 1,31,31" ? QByteArray("E1 999 Busy\r\n") : unit.Answer(request);

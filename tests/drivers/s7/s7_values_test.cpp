@@ -89,6 +89,7 @@ TEST(S7Values, AreEncodedForThePlc)
         {plain(S7DataType::Byte), 256, ""},
         {plain(S7DataType::DWord), 4e9f, "ee6b2800"},
         {plain(S7DataType::Real), 1.5f, "3fc00000"},
+        {scaled(S7DataType::Real), 50, "46580000"}, // 13824
         {plain(S7DataType::Real), NAN, ""},
         {plain(S7DataType::Bit, 7), 2.5f, "01"},
         {plain(S7DataType::Bit, 8), 1, ""},

@@ -466,10 +466,12 @@ TEST_F(SmartDac, SwitchesRelaysAndWritesValues)
     write("C007", 0.25f);
     write("MO-L031", 55.7f);
     write("SP-L032", -1.5f);
+    write("TSP-L032", 3);
     SendDeviceCommand(DEV_CMD_WRITE_OUTPUT_VALUE, index);
     EXPECT_EQ(finish(), DEV_STATUS_CONTINUE);
-    EXPECT_THAT(recorder.Commands(), ElementsAre("OCmdRelay,0109-ON:0112-ON", "OCmdAO,0201,4000", "OCmdAO,0202,2500",
-                                                 "OCommCh,C007,0.25", "OCtrlMO,L031,0,550", "OCtrlSP,L032,-1.5"));
+    EXPECT_THAT(recorder.Commands(),
+                ElementsAre("OCmdRelay,0109-ON:0112-ON", "OCmdAO,0201,4000", "OCmdAO,0202,2500", "OCommCh,C007,0.25",
+                            "OCtrlMO,L031,0,550", "OCtrlSP,L032,-1.5", "OCtrlTSP,L032,3"));
 }
 
 /// The setup of the recorder in a file.

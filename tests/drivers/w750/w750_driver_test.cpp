@@ -275,7 +275,7 @@ TEST(W750Outputs, AreClampedToWhatTheModuleCanDo)
         {552, 0, 30, 32767},  {552, 0, 10, 16383}, {550, 0, -10, 0x8001}, {554, 0, 3, 0},
     };
     for (const auto& [number, range, value, expected] : cases)
-        EXPECT_EQ(EncodeW750ModuleOutput({.identifier = number, .option = {range, range}}, 1, value), expected)
+        EXPECT_EQ(EncodeW750ModuleOutput({.identifier = number, .option = {0, range}}, 1, value), expected)
             << number << ' ' << value;
 }
 

@@ -539,7 +539,7 @@ TEST_F(Export, LimitViolationsNameTheHighestLevel)
 {
     Channel& channel = project->channels[1];
     SetTestAlarm(channel, 0, ALARM_TYPE_H, "80");
-    SetTestAlarm(channel, 1, ALARM_TYPE_H, "90");
+    SetTestAlarm(channel, 1, ALARM_TYPE_H_OFL, "90");
     SetTestAlarm(channel, 2, ALARM_TYPE_L, "M1");
     ResolveAlarmReferences(channel, *project);
     Prepare();

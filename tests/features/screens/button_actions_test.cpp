@@ -1,6 +1,7 @@
 #include "features/screens/button_actions.h"
 
 #include "common/connector.h"
+#include "engine/hooks/automatic_actions.h"
 #include "engine/hooks/remote_client.h"
 #include "support/test_engine.h"
 #include "support/test_project.h"
@@ -36,6 +37,13 @@ TEST(ScreenButtons, WriteEveryDeviceThatTheyTouchAndNothingOfAFailedFormula)
     EXPECT_TRUE(first.DigitalOutput(0) && second.DigitalOutput(0));
     RunButtonAction(Action(ToggleOutputs, {"ADC - 1: DO1", "ADC - 1: DO2"}), *project);
     EXPECT_TRUE(!first.DigitalOutput(0) && first.DigitalOutput(1));
+    struct Pulses : AutomaticActions {
+        void AddOutput(const AAMOutputInfo& output, bool) override { seconds = output.duration; }
+        float seconds = 0;
+    } pulses;
+    const Connection<AutomaticActions> connection(pulses);
+    RunButtonAction(Action(PulseOutputs, {"ADC - 1: DO1"}, 2.5f), *project);
+    EXPECT_EQ(pulses.seconds, 2.5f);
 
     for (const char* formula : {"x*2+1", "1/(X-3)", "X+*"})
         RunButtonAction(Action(InputAnalog, {"ADC - 1: AO1"}, 3, formula), *project);

@@ -24,6 +24,7 @@ namespace {
 
 struct Outside : AutomaticActions, SmsSender, ActionLog, ScriptHost {
     void AddEmail(const AAMEmailInfo& mail) override { mails.push_back(mail); }
+    void AddOutput(const AAMOutputInfo& output, bool) override { pulseSeconds = output.duration; }
     std::optional<SmsOutcome> HandleAlarmAction(AlarmActionInfo& action, int) override
     {
         if (whileSending)
@@ -36,6 +37,7 @@ struct Outside : AutomaticActions, SmsSender, ActionLog, ScriptHost {
     bool HasScriptEngine() override { return true; }
 
     std::vector<AAMEmailInfo> mails;
+    float pulseSeconds = 0;
     std::vector<ActionLogRecord> log;
     std::function<void()> whileSending;
     Connection<AutomaticActions> actions{*this};
@@ -201,6 +203,12 @@ TEST_F(AlarmActions, TimedOutputEndsAfterItsDuration)
         queue.RunCycle();
         EXPECT_EQ(queue.Count(), left);
     }
+    rig.Scan(10, {0, 0});
+    rig.Scan(11, {2, 2});
+    queue.RunCycle();
+    rig.clock.Set(AlarmRig::Start);
+    queue.RunCycle();
+    EXPECT_EQ(queue.Count(), 0u) << "the clock was set back";
 }
 
 class AlarmOutputs : public AlarmActions {
@@ -227,11 +235,15 @@ protected:
 TEST_F(AlarmOutputs, AnAlarmThatCameWithinTheScansOfOnePollSwitchesToo)
 {
     UseHorn(OutputBehaviour::ResetWithAck);
+    AlarmLevelSettings& level = rig.project->channels[0].settings.levels[0];
+    level.ackOutputName = "ADC - 1: DO1";
+    level.ackOutputDuration = 7;
     rig.Scan(0, {2});
     rig.Scan(0.1, {0});
     EXPECT_TRUE(IsOnAfterUpdate()) << "came and went";
     Acknowledge();
     EXPECT_FALSE(IsOn());
+    EXPECT_EQ(outside.pulseSeconds, 7);
 
     rig.Scan(1, {2});
     EXPECT_TRUE(IsOnAfterUpdate());

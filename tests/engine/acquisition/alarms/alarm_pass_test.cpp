@@ -92,6 +92,7 @@ TEST(AlarmPass, StatusTypesTellADeadDeviceFromABadValue)
         {ALARM_TYPE_H_OFL, ValueStatus::Overflow, DEV_STATUS_CONTINUE, true},
         {ALARM_TYPE_H, ValueStatus::Overflow, DEV_STATUS_CONTINUE, false},
         {ALARM_TYPE_UFL, ValueStatus::Underflow, DEV_STATUS_CONTINUE, true},
+        {ALARM_TYPE_L_UFL, ValueStatus::Underflow, DEV_STATUS_CONTINUE, true},
     };
     const int device = AddTestDevice(3);
     for (const auto& test : cases) {
@@ -331,7 +332,10 @@ TEST(AlarmPass, DeviceAlarmPriorityAndRequests)
     EXPECT_TRUE(rig.Bodies().at(0).endsWith("\tXHE9\t1715000000.0,0.0,Too hot\t"));
     EXPECT_EQ(rig.project->alarms.alarmChannelCount, 0);
 
-    rig.Scan(1, {2});
+    rig.Arm(2, 0, ALARM_TYPE_H, "1");
+    rig.Scan(0.5, {0, 2});
+    EXPECT_FALSE(rig.project->run.jobs.Has(ProjectJob::ChangeAutoFile)) << "only the chosen alarms begin a file";
+    rig.Scan(1, {2, 0});
     EXPECT_EQ(LoadValueSlot(rig.row.data()).AlarmLevel(), 0);
     EXPECT_EQ(rig.project->alarms.alarmChannelCount, 1);
     EXPECT_TRUE(rig.project->run.jobs.Has(ProjectJob::ChangeAutoFile));
@@ -381,6 +385,8 @@ TEST(AlarmPass, BandsFollowTheReferenceAcrossBothSets)
     EXPECT_EQ(bands(2, 274), std::pair(false, false));
     EXPECT_FALSE(daf.sets[0].filled);
     EXPECT_EQ(LoadValueSlot(daf.bands.data()), (ScanChannelInfo{0, 275}));
+    rig.ScanSlots(2.5, {ScanChannelInfo::WithStatus(ValueStatus::Overflow)});
+    EXPECT_TRUE(rig.State(1, UpperBandLevel).active);
     EXPECT_EQ(bands(3, 999), std::pair(true, false));
     EXPECT_EQ(bands(4, 999), std::pair(false, false));
     EXPECT_FALSE(LoadValueSlot(daf.bands.data()).IsValid());

@@ -211,7 +211,7 @@ TEST_P(Gaps, APauseIsOpenedUpOnRequestAlsoBetweenTwoFiles)
 TEST_P(Gaps, ADelayCountsFromBeforeTheGapAndAnAlarmStillOnGetsItsStart)
 {
     Channel& channel = project->channels[0];
-    SetTestAlarm(channel, 0, ALARM_TYPE_H, "90").delayText = "30";
+    SetTestAlarm(channel, 0, ALARM_TYPE_H_OFL, "90").delayText = "30";
     SetTestAlarm(channel, 1, ALARM_TYPE_DH, "0");
     ResolveAlarmReferences(channel, *project);
     Begin();

@@ -61,6 +61,7 @@ TEST_F(ProjectOutputs, APulseEndsInTimeAndComesAgainOnlyWithANewAlarm)
     EXPECT_FALSE(IsWantedAfter(1, true));
     EXPECT_FALSE(IsWantedAfter(1, false));
     EXPECT_TRUE(IsWantedAfter(1, true));
+    EXPECT_FALSE(IsWantedAfter(-SecondsPerHour, true)) << "a clock that is set back does not lengthen it";
 }
 
 TEST_F(ProjectOutputs, AnOutputStaysWhileEitherOfItsActionsKeepsIt)
@@ -98,7 +99,8 @@ TEST_F(ProjectOutputs, AnAnalogOutputFollowsValidValuesBeyondItsDeadBand)
     EXPECT_EQ(OutputFor({0, 10.5f}), 10.5f);
     EXPECT_EQ(OutputFor({0, 10.75f}, OutputWrite::IgnoreDeadBand), 10.75f);
     channel.settings.outputs[2].scaling = true;
-    EXPECT_EQ(OutputFor({0, 25}), 8.0f);
+    channel.settings.outputs[2].inputLow = 20;
+    EXPECT_EQ(OutputFor({0, 40}), 8.0f);
     EXPECT_EQ(OutputFor({0, 25}, OutputWrite::Zero), 0.0f);
     EXPECT_EQ(device.AnalogOutput(1), 0.0f);
 }
