@@ -2,6 +2,7 @@
 
 #include "platform/drive_calls.h"
 #include "platform/native_names.h"
+#include "platform/owned_descriptor.h"
 
 #include <QFileInfo>
 #include <QRandomGenerator>
@@ -133,21 +134,14 @@ NewFile CreateBeside(const QString& path, FileAccess access)
     return created;
 }
 
-Drive* DriveOf(const QByteArray& nativeName)
-{
-    return FindDrive(QFile::decodeName(nativeName));
-}
-
 } // namespace
 
-AtomicFile::AtomicFile(const QString& path, FileAccess access)
+AtomicFile::AtomicFile(const QString& path, FileAccess access) : m_drive(FindDrive(path))
 {
-    Drive* const drive = FindDrive(path);
-    NewFile created = CallDrive(drive, [path, access] { return CreateBeside(path, access); });
+    NewFile created = CallDrive(m_drive, [path, access] { return CreateBeside(path, access); });
     m_target = created.target;
     m_temporary = std::exchange(created.temporary, {});
-    m_file.m_descriptor = created.file.Take();
-    NoteFileOnDrive(m_file.m_descriptor, drive);
+    m_file = File(created.file.Take(), m_drive);
 }
 
 AtomicFile::~AtomicFile()
@@ -155,7 +149,7 @@ AtomicFile::~AtomicFile()
     if (m_temporary.isEmpty())
         return;
     const auto remove = [name = m_temporary] { return unlink(name.constData()) == 0; };
-    CallDrive(DriveOf(m_temporary), remove, false, DriveCall::CleanUp);
+    CallDrive(m_drive, remove, false, DriveCall::CleanUp);
 }
 
 bool AtomicFile::Write(QByteArrayView data)
@@ -181,7 +175,7 @@ bool AtomicFile::Commit()
         SyncFolder(ParentOf(to));
         return true;
     };
-    if (!CallDrive(DriveOf(m_target), replace))
+    if (!CallDrive(m_drive, replace))
         return false;
     m_temporary.clear();
     return true;
@@ -197,7 +191,7 @@ bool AtomicFile::GiveTemporaryName()
         return linkat(AT_FDCWD, link.constData(), AT_FDCWD, name.constData(), AT_SYMLINK_FOLLOW) == 0 ||
                FailWith(errno);
     };
-    if (!CallDrive(DriveOf(m_target), give))
+    if (!CallDrive(m_drive, give))
         return false;
     m_temporary = name;
     return true;

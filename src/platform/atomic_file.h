@@ -31,6 +31,7 @@ public:
 private:
     bool GiveTemporaryName();
 
+    Drive* const m_drive; ///< null for a local disk
     QByteArray m_target;
     QByteArray m_temporary; ///< empty while the new file has no name
     File m_file;

@@ -2,6 +2,7 @@
 
 #include "platform/drive_calls.h"
 #include "platform/native_names.h"
+#include "platform/owned_descriptor.h"
 
 #include <QFile>
 
@@ -18,6 +19,13 @@
 #include <unistd.h>
 
 namespace platform {
+
+/// An open file on a drive that may hang.
+struct FileOnDrive {
+    Drive& drive;
+    bool isLost = false; ///< A call was left behind, so its position and content are uncertain.
+};
+
 namespace {
 
 /// O_TRUNC is left out: a file is emptied only once its lock has been granted.
@@ -57,8 +65,8 @@ bool TakeShareLock(int descriptor, ino_t inode, bool writes, Share share)
     for (int attempt = 0; attempt < Attempts; ++attempt) {
         if (attempt > 0)
             std::this_thread::sleep_for(Pause);
-        std::mutex* const ofDrive = ShareLockOfDrive();
-        const std::scoped_lock lock(ofDrive ? *ofDrive : mutexes[inode % mutexes.size()]);
+        Drive* const drive = Drive::BeingCalled();
+        const std::scoped_lock lock(drive ? drive->ShareLock() : mutexes[inode % mutexes.size()]);
         if (flock(descriptor, kind | LOCK_NB) == 0) {
             if (share == Share::DenyNone)
                 flock(descriptor, LOCK_UN);
@@ -73,7 +81,7 @@ bool TakeShareLock(int descriptor, ino_t inode, bool writes, Share share)
 
 bool PrepareOpened(int descriptor, OpenMode mode, Share share)
 {
-    // What the system has learnt by opening it will do. A slow drive need not be asked once more.
+    // What the system has learnt by opening the file is enough. A slow drive need not be asked once more.
     struct statx status;
     if (statx(descriptor, "", AT_EMPTY_PATH | AT_STATX_DONT_SYNC, STATX_TYPE | STATX_MODE | STATX_INO, &status) != 0)
         return FailWith(errno);
@@ -173,11 +181,10 @@ std::invoke_result_t<Call> CallForFile(FileOnDrive& file, Call call, std::invoke
     return result;
 }
 
-/// `step(bytes, size)` reads a part. As the system call, with `errno`.
+/// `step(bytes, size)` reads a part. As the system call, with `errno`. `file` is null for a local disk.
 template <class Step>
-ssize_t ReadPart(int descriptor, char* bytes, std::int64_t size, Step step)
+ssize_t ReadPart(FileOnDrive* file, char* bytes, std::int64_t size, Step step)
 {
-    const auto file = FindFileOnDrive(descriptor);
     if (!file)
         return step(bytes, size);
     const auto read = [step, wanted = std::min(size, LargestPart)] {
@@ -195,9 +202,8 @@ ssize_t ReadPart(int descriptor, char* bytes, std::int64_t size, Step step)
 }
 
 template <class Step>
-ssize_t WritePart(int descriptor, const char* bytes, std::int64_t size, Step step)
+ssize_t WritePart(FileOnDrive* file, const char* bytes, std::int64_t size, Step step)
 {
-    const auto file = FindFileOnDrive(descriptor);
     if (!file)
         return step(bytes, size);
     const auto write = [step, part = QByteArray(bytes, std::min(size, LargestWrite))] {
@@ -213,28 +219,35 @@ ssize_t WritePart(int descriptor, const char* bytes, std::int64_t size, Step ste
 
 /// A call that takes no data of the caller's.
 template <class Call>
-std::invoke_result_t<Call> Ask(int descriptor, Call call, std::invoke_result_t<Call> ifSilent = {})
+std::invoke_result_t<Call> Ask(FileOnDrive* file, Call call, std::invoke_result_t<Call> ifSilent = {})
 {
-    const auto file = FindFileOnDrive(descriptor);
     return file ? CallForFile(*file, std::move(call), ifSilent) : call();
 }
 
 } // namespace
 
+File::File(int descriptor, Drive* drive)
+    : m_descriptor(descriptor), m_onDrive(drive && descriptor >= 0 ? std::make_shared<FileOnDrive>(*drive) : nullptr)
+{
+}
+
 File::File(const QString& path, OpenMode mode, Share share)
 {
     Drive* const drive = FindDrive(path);
-    m_descriptor = CallDrive(drive, [path, mode, share] { return Open(path, mode, share); }).Take();
-    NoteFileOnDrive(m_descriptor, drive);
+    *this = File(CallDrive(drive, [path, mode, share] { return Open(path, mode, share); }).Take(), drive);
 }
 
-File::File(File&& other) noexcept : m_descriptor(std::exchange(other.m_descriptor, -1)) {}
+File::File(File&& other) noexcept
+    : m_descriptor(std::exchange(other.m_descriptor, -1)), m_onDrive(std::move(other.m_onDrive))
+{
+}
 
 File& File::operator=(File&& other) noexcept
 {
     if (this != &other) {
         Close();
         m_descriptor = std::exchange(other.m_descriptor, -1);
+        m_onDrive = std::move(other.m_onDrive);
     }
     return *this;
 }
@@ -250,7 +263,7 @@ bool File::Close()
         return true;
     const int descriptor = std::exchange(m_descriptor, -1);
     const auto closing = [descriptor] { return close(descriptor) == 0 || FailWith(errno); };
-    const auto file = TakeFileOnDrive(descriptor);
+    const auto file = std::exchange(m_onDrive, nullptr);
     if (!file)
         return closing();
     return CallDrive(&file->drive, closing, false, DriveCall::CleanUp) && (!file->isLost || FailWith(ETIMEDOUT));
@@ -260,7 +273,7 @@ std::int64_t File::Read(void* data, std::int64_t size)
 {
     char* bytes = static_cast<char*>(data);
     return Transfer(size, [&](std::int64_t done) {
-        return ReadPart(m_descriptor, bytes + done, size - done,
+        return ReadPart(m_onDrive.get(), bytes + done, size - done,
                         [file = m_descriptor](char* to, std::int64_t count) { return read(file, to, count); });
     });
 }
@@ -269,7 +282,7 @@ std::int64_t File::ReadAt(std::int64_t position, void* data, std::int64_t size) 
 {
     char* bytes = static_cast<char*>(data);
     return Transfer(size, [&](std::int64_t done) {
-        return ReadPart(m_descriptor, bytes + done, size - done,
+        return ReadPart(m_onDrive.get(), bytes + done, size - done,
                         [file = m_descriptor, at = position + done](char* to, std::int64_t count) {
                             return pread(file, to, count, at);
                         });
@@ -305,7 +318,7 @@ bool File::Write(const void* data, std::int64_t size)
 {
     const char* bytes = static_cast<const char*>(data);
     const auto step = [&](std::int64_t done) {
-        return WritePart(m_descriptor, bytes + done, size - done,
+        return WritePart(m_onDrive.get(), bytes + done, size - done,
                          [file = m_descriptor](const char* from, std::int64_t count) {
                              return write(file, from, std::min(count, LargestWrite));
                          });
@@ -316,7 +329,7 @@ bool File::Write(const void* data, std::int64_t size)
 bool File::WriteAt(std::int64_t position, QByteArrayView data)
 {
     const auto step = [&](std::int64_t done) {
-        return WritePart(m_descriptor, data.data() + done, data.size() - done,
+        return WritePart(m_onDrive.get(), data.data() + done, data.size() - done,
                          [file = m_descriptor, at = position + done](const char* from, std::int64_t count) {
                              return pwrite(file, from, std::min(count, LargestWrite), at);
                          });
@@ -327,7 +340,7 @@ bool File::WriteAt(std::int64_t position, QByteArrayView data)
 bool File::Seek(std::int64_t offset, SeekOrigin origin)
 {
     const int whence = origin == SeekOrigin::Begin ? SEEK_SET : origin == SeekOrigin::Current ? SEEK_CUR : SEEK_END;
-    return Ask(m_descriptor,
+    return Ask(m_onDrive.get(),
                [file = m_descriptor, offset, whence] { return lseek(file, offset, whence) >= 0 || FailWith(errno); });
 }
 
@@ -338,7 +351,7 @@ std::int64_t File::Position() const
 
 std::int64_t File::Size() const
 {
-    return Ask(m_descriptor, [file = m_descriptor]() -> std::int64_t {
+    return Ask(m_onDrive.get(), [file = m_descriptor]() -> std::int64_t {
         struct stat status;
         return fstat(file, &status) == 0 ? status.st_size : 0;
     });
@@ -346,14 +359,14 @@ std::int64_t File::Size() const
 
 bool File::Truncate(std::int64_t size)
 {
-    return Ask(m_descriptor, [file = m_descriptor, size] {
+    return Ask(m_onDrive.get(), [file = m_descriptor, size] {
         return TEMP_FAILURE_RETRY(ftruncate(file, size)) == 0 || FailWith(errno);
     });
 }
 
 bool File::Sync()
 {
-    return Ask(m_descriptor,
+    return Ask(m_onDrive.get(),
                [file = m_descriptor] { return TEMP_FAILURE_RETRY(fdatasync(file)) == 0 || FailWith(errno); });
 }
 

@@ -7,9 +7,13 @@
 #include <QString>
 
 #include <cstdint>
+#include <memory>
 #include <optional>
 
 namespace platform {
+
+class Drive;
+struct FileOnDrive;
 
 /// Always binary: line ends are never translated.
 enum class OpenMode {
@@ -82,7 +86,11 @@ public:
 private:
     friend class AtomicFile;
 
+    /// `drive` is null for a local disk.
+    File(int descriptor, Drive* drive);
+
     int m_descriptor = -1;
+    std::shared_ptr<FileOnDrive> m_onDrive; ///< null for a local disk
 };
 
 } // namespace platform

@@ -164,7 +164,7 @@ bool MoveByCopying(const QString& from, const QString& to)
     };
     if (remove(from))
         return true;
-    // Unless it goes after all, once its drive answers.
+    // A silent drive deletes the source once it answers, and the copy is then all that is left.
     if (LastErrorCode() != ETIMEDOUT)
         remove(to);
     return false;
@@ -222,7 +222,7 @@ std::optional<std::vector<FileStatus>> ListFolder(const QString& folder, const Q
         const QByteArray path = listing.folder + '/' + QFile::encodeName(name);
         // A link may lead to another drive. One that is mounted in this folder need not be asked what it is.
         Drive* const other = !drive && listing.notFiles.contains(name) ? FindDrive(folder + '/' + name) : nullptr;
-        if (other && IsMountedAt(*other, path))
+        if (other && other->Root() == path)
             entries.push_back({.name = name, .isFolder = true});
         else if (auto status = CallDrive(other ? other : drive, [path] { return StatusOf(path); }))
             entries.push_back(std::move(*status));
@@ -299,8 +299,8 @@ bool SetFileModifiedTime(const QString& path, std::int64_t utcMilliseconds)
 
 bool SyncFile(const QString& path, bool isNew)
 {
-    // A server or a program has got everything once the file is closed. It may bring all that others write there to
-    // its disk as well, and answers nobody meanwhile.
+    // A server or a program has got everything once the file is closed. If asked for more, it may bring all that
+    // others write there to its disk as well, and answers nobody meanwhile.
     if (FindDrive(path))
         return true;
     File file(path, OpenMode::Read);

@@ -1,6 +1,6 @@
 #include "platform/folder_watch.h"
 
-#include "platform/drive_calls.h"
+#include "platform/mounted_drives.h"
 #include "platform/native_names.h"
 
 #include <algorithm>

@@ -1,6 +1,6 @@
 #include "platform/native_names.h"
 
-#include "platform/drive_calls.h"
+#include "platform/drive.h"
 #include "platform/path_mapper.h"
 
 #include <QFile>
@@ -24,7 +24,7 @@ QByteArray ParentOf(const QByteArray& nativeName)
 void SyncFolder(const QByteArray& nativeFolder)
 {
     // A server has the name once it has answered.
-    if (IsMakingDriveCall())
+    if (Drive::BeingCalled())
         return;
     const int descriptor = open(nativeFolder.constData(), O_RDONLY | O_DIRECTORY | O_CLOEXEC);
     if (descriptor >= 0) {

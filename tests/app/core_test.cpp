@@ -50,7 +50,7 @@
 #include "features/scripting/project_api.h"
 #include "features/scripting/script_languages.h"
 #include "features/scripting/script_runner.h"
-#include "platform/drive_calls.h"
+#include "platform/mounted_drives.h"
 #include "platform/shared_text_block.h"
 #include "support/audit_lines.h"
 #include "support/logged_in_user.h"

@@ -1,7 +1,8 @@
 #include "common/files/file_work.h"
 
 #include "common/files/path_substitutions.h"
-#include "platform/drive_calls.h"
+#include "platform/drive.h"
+#include "platform/mounted_drives.h"
 
 void DoFileWork(std::int64_t bytes, const PromptText& caption, Flags<BusyFlag> flags, const LongWork& work)
 {
@@ -15,7 +16,9 @@ void DoFileWork(std::int64_t bytes, const PromptText& caption, Flags<BusyFlag> f
 bool AwaitDriveOf(const QString& path, const PromptText& caption)
 {
     bool answers = false;
-    DoLongWork(caption, BusyFlag::NoCancel,
-               [&](const WorkReport&) { answers = platform::AwaitDrive(ApplyPathSubstitutions(path)); });
+    DoLongWork(caption, BusyFlag::NoCancel, [&](const WorkReport&) {
+        platform::Drive* const drive = platform::FindDrive(ApplyPathSubstitutions(path));
+        answers = !drive || drive->Await();
+    });
     return answers;
 }

@@ -3,9 +3,10 @@
 #include "common/files/files.h"
 #include "common/files/path_substitutions.h"
 #include "common/files/paths.h"
-#include "platform/drive_calls.h"
+#include "platform/drive.h"
 #include "platform/file_system.h"
 #include "platform/mount_points.h"
+#include "platform/mounted_drives.h"
 
 #include <algorithm>
 #include <map>
@@ -32,6 +33,11 @@ QStringList NotedMountPoints()
     return noted;
 }
 
+platform::Drive* DriveOf(const QString& path)
+{
+    return platform::FindDrive(ApplyPathSubstitutions(path));
+}
+
 } // namespace
 
 void NoteDrive(const QString& folder)
@@ -46,7 +52,7 @@ void NoteDrive(const QString& folder)
     drives[WithTrailingSeparator(folder)] = {now};
 }
 
-bool HasLostDrive(const QString& folder)
+bool HasUnmountedDrive(const QString& folder)
 {
     const QString real = ApplyPathSubstitutions(folder);
     const std::uint64_t mountId = platform::GetMountId(real);
@@ -69,23 +75,25 @@ bool HasLostDrive(const QString& folder)
 
 bool IsDriveSilent(const QString& path)
 {
-    return platform::IsDriveSilent(ApplyPathSubstitutions(path));
+    const platform::Drive* const drive = DriveOf(path);
+    return drive && drive->IsSilent();
 }
 
-bool IsDriveLost(const QString& path)
+bool IsDriveLongSilent(const QString& path)
 {
-    platform::Drive* const drive = platform::FindDrive(ApplyPathSubstitutions(path));
-    return drive && platform::IsDriveLost(*drive);
+    platform::Drive* const drive = DriveOf(path);
+    return drive && drive->IsLongSilent();
 }
 
 bool IsDriveLate(const QString& path)
 {
-    return platform::IsDriveLate(ApplyPathSubstitutions(path));
+    platform::Drive* const drive = DriveOf(path);
+    return drive && drive->IsLate();
 }
 
 bool IsAway(const QString& folder)
 {
-    return !IsDirectory(folder) || HasLostDrive(folder);
+    return !IsDirectory(folder) || HasUnmountedDrive(folder);
 }
 
 bool IsDriveAway(const QString& path)

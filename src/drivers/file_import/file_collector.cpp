@@ -20,8 +20,8 @@
 #include "engine/project/model/project.h"
 #include "engine/project/recording/writing/save_data.h"
 #include "engine/settings/messages/messages.h"
-#include "platform/drive_calls.h"
 #include "platform/file_system.h"
+#include "platform/mounted_drives.h"
 
 #include <QScopeGuard>
 

@@ -1,7 +1,8 @@
 #include "toolkit/dialogs/qt_drive_guard.h"
 
 #include "common/files/lost_drives.h"
-#include "platform/drive_calls.h"
+#include "platform/drive.h"
+#include "platform/mounted_drives.h"
 
 #include <private/qabstractfileengine_p.h>
 
@@ -38,10 +39,11 @@ class Handler : public QAbstractFileEngineHandler {
 public:
     QAbstractFileEngine* create(const QString& path) const override
     {
-        if (!platform::FindDrive(path) || IsAnswering(path))
+        platform::Drive* const drive = platform::FindDrive(path);
+        if (!drive || IsAnswering(path))
             return nullptr; // Qt goes on by itself.
         // Qt may hold a lock here that an event would need, so the windows are not painted meanwhile.
-        return platform::AwaitDrive(path) ? nullptr : new MissingFile(path);
+        return drive->Await() ? nullptr : new MissingFile(path);
     }
 };
 

@@ -18,7 +18,7 @@
 #include "features/batch/file/batch_packing.h"
 #include "features/batch/file/electronic_record.h"
 #include "features/export/export_queue.h"
-#include "platform/drive_calls.h"
+#include "platform/mounted_drives.h"
 #include "support/batch_rig.h"
 #include "support/file_size_limit.h"
 #include "support/mounted_drive.h"

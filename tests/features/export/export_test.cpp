@@ -16,7 +16,7 @@
 #include "features/export/limit_export.h"
 #include "features/export/text_export.h"
 #include "features/import/ascii_import.h"
-#include "platform/drive_calls.h"
+#include "platform/mounted_drives.h"
 #include "support/file_size_limit.h"
 #include "support/logged_messages.h"
 #include "support/peers.h"

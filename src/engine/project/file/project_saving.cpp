@@ -62,7 +62,7 @@ bool CanReplace(const QString& path)
 {
     bool canReplace = false;
     DoLongWork(SavingProject, BusyFlag::NoCancel, [&](const WorkReport&) {
-        canReplace = HasLostDrive(GetFileDirectory(path))
+        canReplace = HasUnmountedDrive(GetFileDirectory(path))
                          ? platform::FailWith(ENODEV)
                          : static_cast<bool>(platform::AtomicFile(ApplyPathSubstitutions(path)));
     });

@@ -5,8 +5,8 @@
 #include "common/files/paths.h"
 #include "engine/project/file/file_names.h"
 #include "engine/project/model/project.h"
-#include "platform/drive_calls.h"
 #include "platform/file_error.h"
+#include "platform/mounted_drives.h"
 #include "platform/stop_signal.h"
 
 #include <algorithm>

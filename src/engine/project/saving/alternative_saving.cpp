@@ -98,7 +98,8 @@ std::optional<QStringList> FindAuditFiles()
 
 bool CanSaveAlternativelyTo(const QString& directory)
 {
-    return !directory.isEmpty() && !HasLostDrive(directory) && CanWriteTestFile(JoinPath(directory, "~ZELKTEST.tmp"));
+    return !directory.isEmpty() && !HasUnmountedDrive(directory) &&
+           CanWriteTestFile(JoinPath(directory, "~ZELKTEST.tmp"));
 }
 
 bool AlternativeSaving::TestDirectory()
@@ -211,7 +212,7 @@ void AlternativeSaving::RestoreAuditTrail()
         return;
     m_lastWriteTest = now;
     const QString folder = TheAuditTrail().Folder();
-    if (folder.isEmpty() || HasLostDrive(folder))
+    if (folder.isEmpty() || HasUnmountedDrive(folder))
         return;
     // Held to the end, so that a service and its desktop do not both bring the same records back.
     const File writeTest =

@@ -95,7 +95,7 @@ bool ReturnProjectHome(CProject& project)
     if (!dataLock)
         return false;
     project.saving.lastHomeCheck = GetLocalTimeSeconds();
-    if (!isThere || HasLostDrive(GetFileDirectory(home)))
+    if (!isThere || HasUnmountedDrive(GetFileDirectory(home)))
         return false;
     const QStringList left = BringLeftoversHome(project, home);
     if (!CombineWithHomeProject(project, home, true))

@@ -127,7 +127,7 @@ void WrittenLengths::Renew(const QString& dataFile)
 
 WriteResult RequestWriter::Write(QueuedSave& request, const QString& target)
 {
-    if (HasLostDrive(GetFileDirectory(target)))
+    if (HasUnmountedDrive(GetFileDirectory(target)))
         return WriteResult::Failed;
     std::unique_lock appendLock(DataAppendLock(target), std::defer_lock);
     if (request.flags.Has(SaveFlag::Indexed) || HasSingleWriter(request.kind))

@@ -17,7 +17,8 @@
 #include "engine/project/recording/autofiles/auto_file_scan.h"
 #include "engine/project/saving/save_worker.h"
 #include "engine/settings/messages/messages.h"
-#include "platform/drive_calls.h"
+#include "platform/drive.h"
+#include "platform/mounted_drives.h"
 #include "platform/process.h"
 #include "platform/stop_signal.h"
 #include "platform/wait_turns.h"
@@ -222,7 +223,7 @@ bool SaveLane::Drain()
 
 bool SaveLane::Finish()
 {
-    while (m_drive && !IsIdle() && platform::IsDriveSilent(*m_drive) && !platform::IsDriveLost(*m_drive))
+    while (m_drive && !IsIdle() && m_drive->IsSilent() && !m_drive->IsLongSilent())
         std::this_thread::sleep_for(Pause);
     const std::scoped_lock lock(*this);
     m_worker.SetShuttingDown(true);
@@ -330,7 +331,7 @@ std::vector<SaveLane*> SaveManager::State::Lanes()
 
 void SaveManager::State::AwaitProgress()
 {
-    const auto isSilent = [](const auto& lane) { return lane.first && platform::IsDriveSilent(*lane.first); };
+    const auto isSilent = [](const auto& lane) { return lane.first && lane.first->IsSilent(); };
     std::unique_lock lock(lanesLock);
     const bool isShort = platform::IsStopRequested() || std::ranges::any_of(lanes, isSilent);
     lock.unlock();
@@ -485,7 +486,7 @@ bool SaveManager::WaitForProjectSaved(const CProject& project, double seconds)
         const bool isAwaited = seconds > 0 && (lane.IsAtSlowWork() || IsDriveSilent(project.files.path));
         if (isAwaited)
             start = GetPerformanceSeconds();
-        if (GetPerformanceSeconds() - start > seconds || (isAwaited && IsDriveLost(project.files.path)))
+        if (GetPerformanceSeconds() - start > seconds || (isAwaited && IsDriveLongSilent(project.files.path)))
             return false;
     }
     return true;

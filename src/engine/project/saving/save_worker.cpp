@@ -23,7 +23,7 @@
 #include "engine/project/saving/project_upkeep.h"
 #include "engine/project/thermal/image_file_names.h"
 #include "engine/settings/messages/messages.h"
-#include "platform/drive_calls.h"
+#include "platform/drive.h"
 
 #include <algorithm>
 #include <cmath>
@@ -424,7 +424,7 @@ void SaveWorker::BringFilesHome()
 {
     m_lastReturn = GetPerformanceSeconds();
     const auto isReady = [this](const QString& homePath) {
-        if (!m_serves(homePath) || IsDriveSilent(homePath) || HasLostDrive(GetFileDirectory(homePath)))
+        if (!m_serves(homePath) || IsDriveSilent(homePath) || HasUnmountedDrive(GetFileDirectory(homePath)))
             return false;
         DeleteReplaced(homePath, false);
         MakeWayForCopy(homePath);

@@ -37,8 +37,8 @@
 #include "engine/project/scan/scan_devices.h"
 #include "engine/project/scan/time_base.h"
 #include "engine/settings/startup/program_paths.h"
-#include "platform/drive_calls.h"
 #include "platform/file_system.h"
+#include "platform/mounted_drives.h"
 #include "support/scripted_prompts.h"
 
 #include <QFileInfo>

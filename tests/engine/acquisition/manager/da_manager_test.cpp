@@ -33,7 +33,7 @@
 #include "engine/settings/program/settings.h"
 #include "engine/settings/startup/program_paths.h"
 #include "engine/settings/users/users.h"
-#include "platform/drive_calls.h"
+#include "platform/mounted_drives.h"
 #include "platform/stop_signal.h"
 #include "support/logged_in_user.h"
 #include "support/logged_messages.h"

@@ -10,7 +10,7 @@
 #include "engine/project/model/state/view_state.h"
 #include "engine/project/runtime/scheduled_jobs.h"
 #include "engine/project/runtime/status_window_alarms.h"
-#include "platform/drive_calls.h"
+#include "platform/mounted_drives.h"
 #include "support/peers.h"
 #include "support/test_clock.h"
 #include "support/test_project.h"

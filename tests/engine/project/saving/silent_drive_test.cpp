@@ -2,7 +2,7 @@
 
 #include "engine/project/saving/saving_fixture.h"
 
-#include "platform/drive_calls.h"
+#include "platform/mounted_drives.h"
 #include "platform/stop_signal.h"
 
 #include <QDeadlineTimer>
