@@ -41,7 +41,7 @@ void Discard(const QString& path)
         SetFileLength(path, 0);
 }
 
-/// All or nothing, but that a drive may bring what it got after it had been given up. The next attempt goes on behind
+/// Moves all or nothing. But a drive that was given up may still store a part, and the next attempt goes on behind
 /// that. Another program cannot add to the source meanwhile.
 bool MoveToEndOf(const QString& target, const QString& source, bool& isBrokenOff)
 {
@@ -138,7 +138,7 @@ std::optional<QString> AlternativeSaving::Redirect(const QString& homePath)
     if (!IsUsable() || std::ranges::any_of(m_backupSaves, HasHome(homePath)))
         return std::nullopt;
     const auto isTaken = [&](const QString& path) {
-        // A project that is there takes such a file for its own, and brings it home.
+        // A project in that folder takes a file that carries its name for its own, and brings it home.
         return FileExists(path) || IsSamePath(path, homePath) || IsRelocatedFile(path) ||
                std::ranges::count(m_backupSaves, path, &BackupSaveInfo::replacementPath) > 0;
     };
@@ -177,7 +177,7 @@ QStringList AlternativeSaving::GiveUp(const std::function<bool(const QString& ho
 std::optional<BackupSaveInfo>
 AlternativeSaving::RestoreBackupSaves(const std::function<bool(const QString& homePath)>& isReady)
 {
-    // The others do not wait for the drives of these.
+    // Other save threads need the list, and do not wait for the drives of these files.
     std::unique_lock lock(m_lock);
     std::vector<BackupSaveInfo> saves = m_backupSaves;
     lock.unlock();
@@ -214,7 +214,7 @@ void AlternativeSaving::RestoreAuditTrail()
     const QString folder = TheAuditTrail().Folder();
     if (folder.isEmpty() || HasUnmountedDrive(folder))
         return;
-    // Held to the end, so that a service and its desktop do not both bring the same records back.
+    // This file is held to the end, so that a service and its desktop do not both bring the same records back.
     const File writeTest =
         OpenFileShared(JoinPath(folder, "__WriteTest.tmp"), OpenMode::OpenOrCreate, Share::DenyWrite);
     if (!writeTest)
@@ -222,7 +222,7 @@ void AlternativeSaving::RestoreAuditTrail()
 
     const std::optional<QStringList> files = FindAuditFiles();
     if (!files) {
-        // Staying would lose the new records as well.
+        // In a directory that cannot be read, the new records would be lost as well.
         WriteLogLine(Format("SaveThread: audit records could not be fetched from %s", Directory()));
         m_auditFallback = false;
         return;

@@ -76,7 +76,7 @@ bool MoveProjectToAlternative(CProject& project)
     if (!RelocateToAlternativeFolder(project))
         return false;
     project.saving.lastHomeCheck = GetLocalTimeSeconds();
-    // Its second copy has the name that an earlier outage may have used.
+    // The project's second copy now has a name that an earlier outage may have used.
     if (KeepOldSecondCopyApart(project))
         project.run.serviceJobs.Set(ServiceJob::SaveAndAnnounce);
     WakeMainTick();
@@ -85,11 +85,11 @@ bool MoveProjectToAlternative(CProject& project)
 
 bool ReturnProjectHome(CProject& project)
 {
-    // The resume list is not rewritten during such a start, and would name the file that the return deletes.
+    // The resume list is not rewritten during an unattended start, and would name the file that the return deletes.
     if (project.IsMeasuring() && Connected<MeasurementControl>().IsStartingUnattended())
         return false;
     const QString home = project.settings.home.path;
-    // Not with the lock, which everybody needs.
+    // The drive is asked before the lock is taken, since everybody needs that.
     const bool isThere = FileExists(home);
     const std::unique_lock dataLock(DataFileLock(), std::try_to_lock);
     if (!dataLock)

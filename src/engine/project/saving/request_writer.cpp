@@ -26,7 +26,7 @@ struct Appended {
     std::int64_t start = 0;
 };
 
-/// A file that has grown by more has been edited since.
+/// Whether the file ends with a part of the broken attempt. If it has grown by more, it has been edited since.
 bool EndsWithRemains(const File& file, const PendingWrite& torn)
 {
     const std::int64_t growth = file.Size() - torn.length;
@@ -40,8 +40,8 @@ bool EndsInMidLine(const File& file, std::int64_t size)
     return size > 0 && file.ReadAt(size - 1, &last, 1) == 1 && last != '\n';
 }
 
-/// `torn` is the earlier attempt whose remains may still be in the file, and afterwards this one if it is such. `data`
-/// get the line end that lines lack before them.
+/// `torn` is an earlier attempt whose remains may still be in the file. Afterwards it is this one, if that was broken
+/// off as well. `data` get the line end that lines lack before them.
 Appended Append(const QString& path, QByteArray& data, bool holdsLines, std::optional<PendingWrite>& torn)
 {
     File file = OpenFileShared(path, OpenMode::OpenOrCreate, Share::DenyWrite);
@@ -85,8 +85,8 @@ bool HasSingleWriter(SaveKind kind)
     return kind == SaveKind::ProjectData || kind == SaveKind::ReferenceData;
 }
 
-/// As above, but their broken attempts are not remembered by a project. Behind half a block all others would be out of
-/// step.
+/// These files have a single writer, too, but no project remembers their broken attempts. Behind half a block all
+/// others would be out of step.
 bool IsImageOrCopy(const QueuedSave& request)
 {
     return request.kind == SaveKind::ThermalImages || !request.copyOf.isNull();
@@ -165,7 +165,7 @@ WriteResult RequestWriter::Write(QueuedSave& request, const QString& target)
     return result;
 }
 
-/// Other programs may add to the file, too: only what is certainly of that write goes.
+/// Other programs may add to the file, too, so only what is certainly of the broken attempt goes.
 bool RequestWriter::CutOffTornLines(const QString& path)
 {
     const auto torn = m_tornLines.find(path);
@@ -194,7 +194,7 @@ void RequestWriter::CutOffTornImage(const QString& imageFile)
 
 bool RequestWriter::CutOffRemains(const QString& path)
 {
-    // The drive may have been pulled out before it had all.
+    // The drive may have been pulled out before it had the whole image.
     if (HoldsImages(path))
         MakeWayForImages(path);
     if (!CutOffTornLines(path))

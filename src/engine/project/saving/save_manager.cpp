@@ -38,7 +38,8 @@ namespace {
 
 constexpr auto Pause = 100ms;
 constexpr auto BusyPause = 20ms;
-/// Without requests; what has its own time, such as the way back from the alternative directory, is looked at then.
+/// Of a thread without requests. Then it looks at what has a time of its own, such as the way back from the alternative
+/// directory.
 constexpr auto LongestRest = 5s;
 constexpr std::size_t BusyFromRequests = 10;
 constexpr int PollMilliseconds = 20;
@@ -46,7 +47,7 @@ constexpr auto WaitPause = 1ms;
 constexpr double FlushPatienceSeconds = 20;
 /// The system does not wait long for a service that is to end. A drive that is silent seldom comes back soon.
 constexpr double ShortPatienceSeconds = 5;
-/// Beyond one pass for each request, for the messages that their failures cause.
+/// Passes beyond one for each request, for the messages that their failures cause.
 constexpr std::size_t ExtraDrainPasses = 20;
 constexpr double NoPass = 1e300;
 
@@ -69,12 +70,12 @@ public:
     bool RunPass(bool yields = true);
     /// Returns whether all is written.
     bool Drain();
-    /// The same for the last time, so that nothing is kept waiting.
+    /// Drains for the last time, so that no request is kept waiting.
     bool Finish();
     void TakeIn();
     /// Whether nothing waits here, and nobody works on it now.
     bool IsIdle();
-    /// A drive is writing for so long that it must be a slow one.
+    /// Whether a pass has taken so long that the drive must be a slow one.
     bool IsAtSlowWork() const;
 
     /// Holds the thread between two writes.
@@ -84,7 +85,7 @@ public:
         --m_holds;
         m_queueLock.unlock();
     }
-    /// Whether the calling thread does.
+    /// Whether the calling thread holds it.
     bool IsHeldHere();
 
     /// Under the lock.
@@ -96,8 +97,8 @@ private:
 
     platform::Drive* const m_drive;   ///< null for all local disks
     std::recursive_mutex m_queueLock; ///< Taken before `m_incomingLock`.
-    int m_holds = 0;                  ///< of that lock, under it
-    std::atomic<int> m_waiting = 0;   ///< for that lock
+    int m_holds = 0;                  ///< of the queue lock, under it
+    std::atomic<int> m_waiting = 0;   ///< for the queue lock
     SaveWorker m_worker;
     std::atomic<double> m_passStart = NoPass; ///< on the steady clock
 
@@ -109,7 +110,7 @@ private:
 
 namespace {
 
-/// A save thread holds no other.
+/// The one that this save thread serves. It holds no other.
 thread_local SaveLane* ownLane = nullptr;
 
 /// A project that is in the alternative folder keeps the thread of its home, where its earlier data may still wait.
@@ -274,7 +275,7 @@ void SaveLane::lock()
 struct SaveManager::State {
     SaveLane& LaneOf(const QString& path);
     SaveLane& LaneOf(const CProject& project) { return LaneOf(HomeOf(project.files.path, project)); }
-    /// Those of other drives first, so that nobody waits for them with the local one held.
+    /// Those of other drives first, so that nobody waits for them while he holds that of the local disks.
     std::vector<SaveLane*> Lanes();
     bool Serves(const platform::Drive* drive, const QString& path);
     bool Admit(const SaveInfo& request);
@@ -294,7 +295,8 @@ struct SaveManager::State {
     std::atomic<bool> running = false;
 };
 
-/// What waits for a file comes first, also when its drive has been mounted or unmounted meanwhile.
+/// What already waits for a folder's files is written first. So the folder keeps its lane until that is idle, also when
+/// a drive has been mounted or unmounted there meanwhile.
 SaveLane& SaveManager::State::LaneOf(const QString& path)
 {
     platform::Drive* const drive = platform::FindDrive(ApplyPathSubstitutions(path));
@@ -396,10 +398,10 @@ bool SaveManager::FlushAndStop()
         for (SaveLane* lane : m_state->Lanes())
             lane->RequestStop();
     }
-    // Each takes as long as its drive.
+    // Each lane takes as long as its drive.
     std::vector<std::future<bool>> ends;
     for (SaveLane* lane : m_state->Lanes()) {
-        // The display may go while this thread holds some. Theirs would wait for it for ever.
+        // The display may go while this thread holds some lanes. Their threads would wait for it for ever.
         const bool isHeldHere = lane->IsHeldHere();
         const std::launch policy = isHeldHere ? std::launch::deferred : std::launch::async | std::launch::deferred;
         ends.push_back(std::async(policy, [lane, isHeldHere] {
@@ -411,7 +413,7 @@ bool SaveManager::FlushAndStop()
     bool written = true;
     for (std::future<bool>& end : ends)
         written &= end.get();
-    // The messages that their failures have caused.
+    // Failures have caused messages, which are still to be written.
     written &= m_state->LaneOf(QString()).Finish();
     m_state->syncer.Stop();
     return written;

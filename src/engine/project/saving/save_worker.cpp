@@ -109,7 +109,8 @@ bool IsOwnDataFile(const QueuedSave& deletion)
     return project && IsFollowUpFileOf(home.isEmpty() ? GetDataBasePath(*project) : home, deletion.path);
 }
 
-/// That of an outage has a name of its own, and a drive may be new. False while the copy has no project file.
+/// Whether the second copy's project file is there. A copy that began in an outage has a name of its own, and its drive
+/// may be a new one.
 bool HasProjectFile(const CProject& project, const QString& dataFile)
 {
     const QString copy = GetAdditionalSaveName(project);
@@ -131,7 +132,8 @@ void RemoveImages(const QueuedSave& request)
     }
 }
 
-/// Another run may have recorded into the file, or the user have restored it. What cannot be read may be later, too.
+/// Another run may have recorded into the file, or the user have restored it. A file that cannot be read counts as
+/// later.
 bool HoldsLaterScans(const CProject& project, const QString& path, const ReplacedFile& file)
 {
     RepairTornEnd(project, path);
@@ -217,7 +219,7 @@ void SaveWorker::WriteRequests(const std::atomic<int>& waiting)
 {
     WaitingRequests kept;
     int attempts = 0;
-    bool hasDone = false; // Some are tried in vain at every pass.
+    bool hasDone = false; // Some requests are tried in vain at every pass.
     const auto mayGoOn = [&] { return attempts < AttemptsPerPass && (!hasDone || waiting == 0); };
     for (auto request = m_queue.begin(); request != m_queue.end() && mayGoOn();) {
         const auto project = request->owner.lock();
@@ -329,20 +331,21 @@ void SaveWorker::DeleteReplaced(const QString& path, bool withImages)
         if (withImages)
             RemoveImages(path);
     }
-    // Unless the drive has gone again.
+    // If the drive has gone again, the file still has to be deleted.
     if (!IsAway(GetFileDirectory(path)))
         m_replaced.Remove(path);
 }
 
-/// No block could be read behind those of other channels or behind a torn one, which its drive may have brought.
+/// The drive may have brought an old copy. No block could be read behind its torn end, nor behind blocks of other
+/// channels.
 void SaveWorker::MakeWayForCopy(const QString& path, const QUuid& owner)
 {
-    // The next drive that comes may have an old one, too. What has made way on this one is not there.
+    // The next drive that comes may have an old copy, too. That which has made way on the drive before is not there.
     if (const auto last = m_copiesMoved.find(path);
         last != m_copiesMoved.end() && !(FileExists(path) && FileExists(last->second.keptFile)))
         m_copiesMoved.erase(last);
     const auto project = FindProject(m_writer.TakeChangedCopy(path, owner));
-    // Another program that records there too would have it make way with each block.
+    // If another program records there too, the copy would have to make way with each block.
     const auto last = m_copiesMoved.find(path);
     if (!project || (last != m_copiesMoved.end() && GetPerformanceSeconds() - last->second.time < CopyMoveSeconds))
         return;
@@ -356,7 +359,7 @@ void SaveWorker::MakeWayForCopy(const QString& path, const QUuid& owner)
     }
 }
 
-/// The drive may have come back since this pass has looked. False when no deletion was asked for.
+/// The drive may have come back since this pass has looked for it. False when no deletion was asked for.
 bool SaveWorker::DeleteBeforeWriting(const QString& path)
 {
     const auto deletion = std::ranges::find_if(
@@ -419,7 +422,7 @@ void SaveWorker::NoteSuccess(const QueuedSave& request, CProject* project)
     }
 }
 
-/// Also when nothing more is written to their drive.
+/// Brings back what was saved in the alternative folder, also when nothing more is written to its own drive.
 void SaveWorker::BringFilesHome()
 {
     m_lastReturn = GetPerformanceSeconds();
@@ -434,7 +437,7 @@ void SaveWorker::BringFilesHome()
     if (!restored)
         return;
     m_failedPaths.remove(restored->homePath.toCaseFolded());
-    // Has grown by what was brought.
+    // The second copy has grown by what was brought.
     if (const QUuid owner = m_writer.TakeChangedCopy(restored->homePath); !owner.isNull())
         CompleteBegunCopy(restored->homePath, owner);
     if (restored->indexed) {
@@ -449,7 +452,7 @@ void SaveWorker::ClearWriteError(const QString& path)
         AddDeviceMessage(MessageKind::WritingSuccessful, path);
 }
 
-/// It would hit what the return has brought.
+/// A deletion that still waits would hit the files that the project's return brings.
 bool SaveWorker::AwaitsDeletionAtHome(const CProject& project) const
 {
     const QString folder = GetFileDirectory(project.settings.home.path);
