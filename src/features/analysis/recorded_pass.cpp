@@ -15,11 +15,11 @@ constexpr std::chrono::milliseconds CatchUpSlice{50};
 BlockSpans AwaitSpans(RecordedDataReader& reader, TimeRange range)
 {
     std::int64_t bytes = 0;
-    for (const RecordedFile& file : reader.Files())
+    for (const RecordedFile& file : reader.Blocks().Files())
         bytes += GetFileSize64(file.path);
     BlockSpans spans;
     DoFileWork(bytes, text::ScanningData, BusyFlag::NoCancel,
-               [&](const WorkReport&) { spans = reader.FindSpans(range); });
+               [&](const WorkReport&) { spans = reader.Blocks().FindSpans(range); });
     return spans;
 }
 
@@ -36,7 +36,7 @@ RecordedPass::RecordedPass(const CProject& project, RecordedDataReader& reader, 
 }
 
 RecordedPass::RecordedPass(RecordedDataReader& reader, TimeRange range)
-    : m_project(nullptr), m_reader(reader), m_spans(reader.FindSpans(range))
+    : m_project(nullptr), m_reader(reader), m_spans(reader.Blocks().FindSpans(range))
 {
     EnterNextSpan();
 }

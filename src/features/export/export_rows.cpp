@@ -73,7 +73,7 @@ ExportRows::ExportRows(CProject& project, const ExportJob& job)
       m_columns(ColumnsOf(project, job)), m_reader(project, ChooseSource(project, job, m_columns)),
       m_pass(m_reader, PassRange(job)), m_thins(job.settings.reduction == ExportReduction::EveryNth)
 {
-    for (const RecordedFile& file : m_reader.Files()) {
+    for (const RecordedFile& file : m_reader.Blocks().Files()) {
         if (m_origin == 0 || file.range.first <= job.range.first)
             m_origin = file.range.first;
     }
@@ -87,7 +87,8 @@ void ExportRows::ShowProgress()
     if (m_job.flags.Has(ExportFlag::NoProgress))
         return;
     const double inRange = (m_job.range.last - m_job.range.first) / m_project.settings.interval.seconds;
-    m_window.emplace(text::ExportCaption, std::max(std::min(static_cast<double>(m_reader.BlockCount()), inRange), 1.0));
+    m_window.emplace(text::ExportCaption,
+                     std::max(std::min(static_cast<double>(m_reader.Blocks().Count()), inRange), 1.0));
 }
 
 bool ExportRows::Next()
@@ -120,7 +121,7 @@ bool ExportRows::ReadRow()
     return true;
 }
 
-/// Unlike an automatic file that goes on with one.
+/// Unlike the first scan of an automatic file that goes on with a measurement.
 bool ExportRows::BeginsMeasurement() const
 {
     return m_reader.BlockFlags().Has(BlockFlag::SectionStart) ||

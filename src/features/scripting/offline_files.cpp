@@ -79,7 +79,7 @@ bool OfflineReader::LinkAutoFiles(TimeValue from, TimeValue to)
     if (!linked.HasData())
         return false;
     m_options = options;
-    m_nextBlock = linked.FindTime(from);
+    m_nextBlock = linked.Blocks().FindTime(from);
     m_reader.reset();
     return true;
 }

@@ -73,7 +73,7 @@ CurveStretch ReadCurve(CProject& project, const QString& file, const StretchRequ
         }
         stretch.nextRecord = reader.BlockNumber() + 1;
     }
-    stretch.isLast = std::ssize(stretch.times) < request.capacity || stretch.nextRecord >= reader.BlockCount();
+    stretch.isLast = std::ssize(stretch.times) < request.capacity || stretch.nextRecord >= reader.Blocks().Count();
     return stretch;
 }
 

@@ -1,18 +1,18 @@
 #include "engine/project/dataops/file_parts.h"
 
-#include "engine/project/recording/reading/recorded_data_reader.h"
+#include "engine/project/recording/reading/recorded_blocks.h"
 
 #include <QHash>
 #include <QSet>
 
 std::vector<FilePart> OrderFileParts(CProject& project, const QStringList& files)
 {
-    const std::vector<RecordedFile> recorded = RecordedDataReader(project, {.evaluate = false}).Files();
+    const std::vector<RecordedFile> recorded = RecordedBlocks(project).Files();
     QHash<QString, int> partCounts;
     for (const RecordedFile& part : recorded)
         ++partCounts[part.path];
     std::vector<FilePart> parts;
-    // Whoever copies one without readable scans will tell.
+    // One without readable scans, too: whoever copies it reports that.
     for (const QString& file : files) {
         if (!partCounts.contains(file))
             parts.push_back({file, {}});

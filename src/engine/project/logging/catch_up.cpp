@@ -18,7 +18,7 @@
 namespace {
 
 constexpr double OutageLeadSeconds = 10;
-/// For data to reach the file, and for further gaps to be filled.
+/// So long may data take to reach the file, and further gaps to be filled.
 constexpr double SettlingSeconds = 120;
 constexpr double KeepSeconds = 60;
 constexpr double LongestRunSeconds = 20;
@@ -61,7 +61,7 @@ bool IsWithinReach(const CProject& project, TimeRange range)
     return first > 0 && (first <= range.first || std::abs(GetLocalTimeSeconds() - leaving) > LongestWaitForDrive);
 }
 
-/// It stays, so that an end of the program in the midst of a run still finds it.
+/// The range stays pending during a run, so that the next start of the program goes on with one that was broken off.
 TimeRange CopyPendingRange(CProject& project, LoggingService service)
 {
     const std::scoped_lock lock(project.remote.lock);
@@ -75,7 +75,7 @@ bool HasPendingRange(CProject& project, LoggingService service)
     return pending.first > 0 && IsWithinReach(project, pending);
 }
 
-/// One that has grown during the run begins anew.
+/// A range that has grown during the run begins anew.
 void ReplacePendingRange(CProject& project, LoggingService service, TimeRange former, TimeRange left)
 {
     const std::scoped_lock lock(project.remote.lock);
@@ -102,7 +102,7 @@ struct MeansRun {
         const double start = GetPerformanceSeconds();
         std::vector<RunningSum> sums(reader.Values().size());
         TimeValue latest = reached;
-        for (const BlockSpan& span : reader.FindSpans(window)) {
+        for (const BlockSpan& span : reader.Blocks().FindSpans(window)) {
             for (reader.SeekBlock(span.first); reader.Next() && reader.BlockNumber() < span.end;) {
                 if (stop.stop_requested() || IsInTheWay())
                     return false;
@@ -237,7 +237,7 @@ void CatchUp::SendPending(CProject& project, const std::stop_token& stop, const 
     });
 
     run.isMoreToCome =
-        reader && project.IsMeasuring() && reader->Range().last < run.window.last && !HasSettled(pending.last);
+        reader && project.IsMeasuring() && reader->Blocks().Range().last < run.window.last && !HasSettled(pending.last);
     const bool readThrough = reader && reader->HasData() && Guarded("CatchUp", [&] { return run.Read(*reader); });
     if (run.isMoreToCome)
         project.run.jobs.Set(ProjectJob::SaveNow);

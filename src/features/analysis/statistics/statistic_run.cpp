@@ -170,7 +170,7 @@ std::optional<StatisticSource> FindSource(CProject& project, MultiFramePrintJob&
     if (job.range.first == 0)
         return std::nullopt;
     job.readProjectFiles = true;
-    return StatisticSource{{}, job.range.last == 0 ? RecordedDataReader(project).Range() : job.range};
+    return StatisticSource{{}, job.range.last == 0 ? RecordedBlocks(project).Range() : job.range};
 }
 
 bool HasSeveralAutoFiles(const CProject& project)

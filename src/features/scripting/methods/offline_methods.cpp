@@ -103,8 +103,8 @@ OleDate AutoFileTime(CProject& project, const QString& file)
 {
     if (!project.settings.autoFile.IsOn() || file.isEmpty())
         return {};
-    const RecordedDataReader reader(project, {.file = file, .evaluate = false});
-    return reader.HasData() ? OleDate::Of(reader.Range().*End) : OleDate();
+    const RecordedBlocks recorded(project, {.file = file});
+    return recorded.Count() > 0 ? OleDate::Of(recorded.Range().*End) : OleDate();
 }
 
 int OfflineStartWrite(const QString& projectPath, const QString& file, const QString&, int flags)

@@ -177,7 +177,7 @@ TEST_F(RunningChange, WithoutAutomaticFilesTheNewRecordingIsTheOneThatIsRead)
     Scan(clock, 3);
     engine.Stop();
     EXPECT_EQ(RecordedValues("Plant.dat").size(), 3u);
-    EXPECT_EQ(RecordedDataReader(*project).BlockCount(), 3);
+    EXPECT_EQ(RecordedBlocks(*project).Count(), 3);
     EXPECT_TRUE(project->HasRecordedData());
 }
 

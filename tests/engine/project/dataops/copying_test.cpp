@@ -29,7 +29,7 @@ TEST_P(Copying, ChosenChannelsKeepTheirValuesWhateverTheBlockOrder)
     EXPECT_NE(copy->settings.guid, project->settings.guid);
     ASSERT_EQ(copy->channels.Count(), 2);
     RecordedDataReader reader(*copy);
-    ASSERT_EQ(reader.BlockCount(), 5);
+    ASSERT_EQ(reader.Blocks().Count(), 5);
     ASSERT_TRUE(reader.Next());
     EXPECT_EQ(reader.Time(), Start + 5);
     EXPECT_EQ(reader.Value(0).value, 5.5);

@@ -41,7 +41,7 @@ TEST_P(Reading, SeeksAndWalksBothWaysPastDamagedBlocks)
     Record(0, 20000);
     FlipByte(dataFile, 10000 * BlockLength() + 15);
     RecordedDataReader reader(*project, {.channels = {2}});
-    EXPECT_EQ(reader.BlockCount(), 20000);
+    EXPECT_EQ(reader.Blocks().Count(), 20000);
     for (const auto& [time, found] : {std::pair{-5.0, 0}, {77, 77}, {77.5, 78}, {9999.5, 10001}, {19999, 19999}}) {
         ASSERT_TRUE(reader.SeekTime(Start + time) && reader.Next());
         EXPECT_EQ(reader.BlockNumber(), found);
@@ -102,7 +102,7 @@ TEST_P(Reading, AnAlarmStandsOnInTheNextAutomaticFile)
     for (int scan = 0; scan < 150; ++scan)
         Scan(Start + scan, {value, {}, {}}, scan == 0);
     Flush();
-    ASSERT_EQ(RecordedDataReader(*project).Files().size(), 3u);
+    ASSERT_EQ(RecordedBlocks(*project).Files().size(), 3u);
     for (RecordedDataReader reader(*project); reader.Next();) {
         const std::int64_t number = reader.BlockNumber();
         ASSERT_EQ(reader.Value(3).value, number > 0) << number;
@@ -302,12 +302,12 @@ TEST_P(Reading, AllDataAreThoseFromTheEarliestToTheLatestTimeHoweverFarTheClockW
     const TimeRange all = RecordedRange(*project, false);
     EXPECT_EQ(all.first, Start - 50 * 120);
     EXPECT_EQ(all.last, Start + 4949 * 120);
-    RecordedDataReader reader(*project);
+    RecordedBlocks recorded(*project);
     std::int64_t blocks = 0;
-    for (const BlockSpan span : reader.FindSpans(all))
+    for (const BlockSpan span : recorded.FindSpans(all))
         blocks += span.end - span.first;
     EXPECT_EQ(blocks, 5080);
-    const BlockSpan drawn = FindEnclosingBlocks(reader, all);
+    const BlockSpan drawn = FindEnclosingBlocks(recorded, all);
     EXPECT_EQ(drawn.first, 0);
     EXPECT_EQ(drawn.end, 5080);
 }
@@ -323,7 +323,7 @@ TEST_P(Reading, ATimeRangeHoldsItsScansHoweverFarTheClockWasSetBack)
         if (isRepeated)
             Record(-100, 300);
         UpdateDataFileInfo(*project);
-        RecordedDataReader reader(*project);
+        RecordedBlocks recorded(*project);
         const struct {
             int first, last;
             int count;
@@ -334,12 +334,12 @@ TEST_P(Reading, ATimeRangeHoldsItsScansHoweverFarTheClockWasSetBack)
         for (const auto& each : ranges) {
             const TimeRange range{Start + each.first * 120, Start + each.last * 120};
             std::int64_t blocks = 0;
-            for (const BlockSpan span : reader.FindSpans(range))
+            for (const BlockSpan span : recorded.FindSpans(range))
                 blocks += span.end - span.first;
             EXPECT_EQ(blocks, each.count) << each.first;
-            const BlockSpan drawn = FindEnclosingBlocks(reader, {range.first, range.last + 1});
+            const BlockSpan drawn = FindEnclosingBlocks(recorded, {range.first, range.last + 1});
             EXPECT_EQ(std::pair(drawn.first, drawn.end), std::pair(each.enclosing.first, each.enclosing.end));
-            EXPECT_EQ(FindNearestPass(reader, range.first), each.enclosing.first);
+            EXPECT_EQ(FindNearestPass(recorded, range.first), each.enclosing.first);
         }
     }
 }

@@ -47,7 +47,7 @@ TEST_F(Statistics, MatchIndependentValuesAcrossAutomaticFilesWithInvalidValues)
         Scan(Start + n, {n % 10 == 3 ? Invalid : temperature, {0, static_cast<float>(16'000'000 + n % 2)}, Invalid});
     }
     Flush();
-    ASSERT_EQ(RecordedDataReader(*project).Files().size(), 10U);
+    ASSERT_EQ(RecordedBlocks(*project).Files().size(), 10U);
 
     EXPECT_FALSE(RunProjectStatistic(*project, job)) << "a measuring project needs a start";
     job.range = {Start + 50, Start + 549};

@@ -149,8 +149,8 @@ TEST_F(RecordedTrend, AFileThatEndsInTheSecondPassStillGivesItsFirst)
 
     const TimeRange range{Start + 1800, Start + 1809};
     RecordedDataReader reader(*project, {.range = range});
-    EXPECT_EQ(reader.FindSpans(range).size(), 2u);
-    EXPECT_EQ(reader.FindTime(range.first), 1900);
+    EXPECT_EQ(reader.Blocks().FindSpans(range).size(), 2u);
+    EXPECT_EQ(reader.Blocks().FindTime(range.first), 1900);
     EXPECT_EQ(NumRecords(*project, {}).FindRecords(range), (RecordSpan{1900, 3610}));
     EXPECT_EQ(NumRecords(*project, {}).FindRecords({Start - 50, Start + 100}), (RecordSpan{50, 3751}));
 }

@@ -87,8 +87,8 @@ bool GapFiller::Open()
     const auto widen = [this](TimeRange readings) {
         return TimeRange{readings.first - m_project.settings.interval.seconds, readings.last + m_readingInterval / 2};
     };
-    m_ends = widen(m_readings.Range());
-    m_range = widen(FindRecordedTimes(m_gapData, m_readings));
+    m_ends = widen(m_readings.Blocks().Range());
+    m_range = widen(FindRecordedTimes(m_gapData, m_readings.Blocks()));
     return m_readings.HasData() && !m_links.empty();
 }
 
@@ -141,11 +141,10 @@ bool GapFiller::Fill()
 {
     if (!FilesAroundRange())
         return false;
-    RecordedDataReader recorded(m_project, {.evaluate = false});
+    RecordedBlocks recorded(m_project);
     return std::ranges::all_of(recorded.FindSpans(m_range), [&](BlockSpan span) {
-        const auto file =
-            std::prev(std::ranges::upper_bound(recorded.Files(), span.first, {}, &RecordedFile::firstBlock));
-        return FillFile(file->path, {span.first - file->Origin(), span.end - file->Origin()});
+        const RecordedFile& file = recorded.FileOf(span.first);
+        return FillFile(file.path, {span.first - file.Origin(), span.end - file.Origin()});
     });
 }
 
@@ -227,7 +226,7 @@ void GapFiller::ReadUpTo(TimeValue time)
     // Seeking is dear in a changed-value file, and most gap scans follow each other.
     if (!m_before || !m_after || time < m_before->time ||
         time > m_after->time + SeekAfterIntervals * m_readingInterval) {
-        m_readings.SeekBlock(std::max(m_readings.FindTime(time), m_secondPass.value_or(-1) + 1));
+        m_readings.SeekBlock(std::max(m_readings.Blocks().FindTime(time), m_secondPass.value_or(-1) + 1));
         m_readings.SeekPrevious();
         m_before.reset();
         m_after.reset();

@@ -1,7 +1,7 @@
 #include "engine/project/recording/reading/clock_set_back.h"
 
 #include "engine/project/recording/format/block_search.h"
-#include "engine/project/recording/reading/recorded_data_reader.h"
+#include "engine/project/recording/reading/recorded_blocks.h"
 #include "engine/project/scan/time_base.h"
 
 #include <algorithm>
@@ -61,8 +61,8 @@ std::vector<TimeRange> FindRepeatedTimes(BlockSpan within, BlockReader& blocks)
     });
 }
 
-/// From both ends of the file. A step whose times pass the first or the last one lies no further from that end than it
-/// is long, so the nearer to an end, the closer are the samples.
+/// Where to look for a clock that was set back past the first or the last time of the file. Such a step lies no further
+/// from that end than it is long, so the nearer to an end, the closer are the samples.
 std::vector<BlockSpan> SpansToSearch(BlockReader& blocks, TimeRange ends)
 {
     constexpr std::int64_t Closer = Samples / 2;
@@ -78,32 +78,27 @@ std::vector<BlockSpan> SpansToSearch(BlockReader& blocks, TimeRange ends)
     return spans;
 }
 
-std::optional<TimeValue> TimeOf(RecordedDataReader& reader, std::int64_t number)
-{
-    return reader.SeekBlock(number) ? reader.UpcomingTime() : std::nullopt;
-}
-
-bool IsSetBackNear(RecordedDataReader& reader, TimeValue time)
+bool IsSetBackNear(RecordedBlocks& recorded, TimeValue time)
 {
     // Automatic files go by their first times, so the short ones of two passes take turns.
     const auto overlapNear = [time](const RecordedFile& file, const RecordedFile& next) {
         return next.range.first < file.range.last && next.range.first <= time + RepeatedSeconds &&
                file.range.last >= time - RepeatedSeconds;
     };
-    if (std::ranges::adjacent_find(reader.Files(), overlapNear) != reader.Files().end())
+    if (std::ranges::adjacent_find(recorded.Files(), overlapNear) != recorded.Files().end())
         return true;
-    const BlockSpan near{reader.FindTime(time - RepeatedSeconds), reader.FindTime(time + RepeatedSeconds)};
-    return !FindRepeatedTimes(near, [&reader](std::int64_t number) { return TimeOf(reader, number); }).empty();
+    const BlockSpan near{recorded.FindTime(time - RepeatedSeconds), recorded.FindTime(time + RepeatedSeconds)};
+    return !FindRepeatedTimes(near, [&recorded](std::int64_t number) { return recorded.TimeFrom(number); }).empty();
 }
 
-/// By more than the end of summer time does, as when a computer gets its time zone.
-bool IsFarSetBackNear(RecordedDataReader& reader, TimeValue time)
+/// Whether the clock was set back by more than the end of summer time does, as when a computer gets its time zone.
+bool IsFarSetBackNear(RecordedBlocks& recorded, TimeValue time)
 {
     // Many short files tell by their first and last times, and to look into each takes long on a network drive.
     constexpr int FewFiles = 6;
     int files = 0;
     bool goesBack = false;
-    for (const RecordedFile& file : reader.Files()) {
+    for (const RecordedFile& file : recorded.Files()) {
         const auto [first, last] = std::minmax(file.range.first, file.range.last);
         if (first > time + SecondsPerDay || last < time - SecondsPerDay)
             continue;
@@ -112,19 +107,20 @@ bool IsFarSetBackNear(RecordedDataReader& reader, TimeValue time)
     }
     if (files > FewFiles && !goesBack)
         return false;
-    const BlockSpan near{reader.FindTime(time - SecondsPerDay), reader.FindTime(time + SecondsPerDay)};
+    const BlockSpan near{recorded.FindTime(time - SecondsPerDay), recorded.FindTime(time + SecondsPerDay)};
     const std::vector<TimeRange> repeated =
-        FindRepeatedTimes(near, [&reader](std::int64_t number) { return TimeOf(reader, number); });
+        FindRepeatedTimes(near, [&recorded](std::int64_t number) { return recorded.TimeFrom(number); });
     return std::ranges::any_of(repeated,
                                [](const TimeRange& each) { return each.last - each.first > RepeatedSeconds; });
 }
 
-/// No search by halves finds the ends of a range near such a step. Empty when the range is.
-BlockSpan FindEnclosingBlocksByTime(RecordedDataReader& reader, TimeRange range)
+/// Looks at each block, since no search by halves finds the ends of a range near a clock that was set far back. Empty
+/// when there is no block in the range.
+BlockSpan FindEnclosingBlocksByTime(RecordedBlocks& recorded, TimeRange range)
 {
-    BlockSpan blocks{reader.FindTime(range.first - SecondsPerDay), reader.FindTime(range.last + SecondsPerDay)};
+    BlockSpan blocks{recorded.FindTime(range.first - SecondsPerDay), recorded.FindTime(range.last + SecondsPerDay)};
     const auto isOutside = [&](std::int64_t number) {
-        const std::optional<TimeValue> time = TimeOf(reader, number);
+        const std::optional<TimeValue> time = recorded.TimeFrom(number);
         return !time || *time < range.first || *time >= range.last;
     };
     while (blocks.first < blocks.end && isOutside(blocks.first))
@@ -138,7 +134,8 @@ BlockSpan FindEnclosingBlocksByTime(RecordedDataReader& reader, TimeRange range)
 
 double FurthestSetBack(const CProject& project, TimeRange ends, std::int64_t blockCount)
 {
-    // More scans than there was time for. They may also be from a shorter interval, so mostly no more than a day.
+    // A repeated time shows by more scans than there was time for. These may also come from a shorter interval, so it
+    // is mostly taken for no more than a day.
     const double seconds = ends.last - ends.first;
     const double repeated = static_cast<double>(blockCount) * project.settings.interval.seconds - seconds;
     return seconds < 0 ? std::max<double>(repeated, SecondsPerDay)
@@ -158,11 +155,11 @@ TimeRange WidenBySetBacks(const CProject& project, const QString& dataFile, Time
     return widened;
 }
 
-TimeRange FindRecordedTimes(const CProject& project, const RecordedDataReader& reader)
+TimeRange FindRecordedTimes(const CProject& project, const RecordedBlocks& recorded)
 {
-    const TimeRange ends = reader.Range();
+    const TimeRange ends = recorded.Range();
     TimeRange times = ends;
-    for (const RecordedFile& file : reader.Files()) {
+    for (const RecordedFile& file : recorded.Files()) {
         if (file.range.first > ends.first + RepeatedSeconds && file.range.last < ends.last - RepeatedSeconds)
             continue;
         const TimeRange own = WidenBySetBacks(project, file.path, file.range);
@@ -180,28 +177,28 @@ std::int64_t FindFirstPass(BlockReader& blocks, TimeValue time)
     return later.empty() ? near.end : later.front().first;
 }
 
-BlockSpan FindEnclosingBlocks(RecordedDataReader& reader, TimeRange range)
+BlockSpan FindEnclosingBlocks(RecordedBlocks& recorded, TimeRange range)
 {
-    if (IsFarSetBackNear(reader, range.first) || IsFarSetBackNear(reader, range.last)) {
-        if (const BlockSpan blocks = FindEnclosingBlocksByTime(reader, range); blocks.first < blocks.end)
+    if (IsFarSetBackNear(recorded, range.first) || IsFarSetBackNear(recorded, range.last)) {
+        if (const BlockSpan blocks = FindEnclosingBlocksByTime(recorded, range); blocks.first < blocks.end)
             return blocks;
     }
-    BlockSpan blocks{reader.FindTime(range.first), reader.FindTime(range.last)};
-    if (IsSetBackNear(reader, range.last)) {
-        const BlockSpans last = reader.FindSpans(
+    BlockSpan blocks{recorded.FindTime(range.first), recorded.FindTime(range.last)};
+    if (IsSetBackNear(recorded, range.last)) {
+        const BlockSpans last = recorded.FindSpans(
             {std::max(range.first, range.last - RepeatedSeconds), std::nextafter(range.last, -HUGE_VAL)});
         blocks.end = last.empty() ? blocks.end : std::max(blocks.end, last.back().end);
     }
     return blocks;
 }
 
-std::int64_t FindNearestPass(RecordedDataReader& reader, TimeValue time)
+std::int64_t FindNearestPass(RecordedBlocks& recorded, TimeValue time)
 {
-    if (IsSetBackNear(reader, time) || IsFarSetBackNear(reader, time)) {
+    if (IsSetBackNear(recorded, time) || IsFarSetBackNear(recorded, time)) {
         for (const double seconds : std::array<double, 3>{1, SecondsPerMinute, RepeatedSeconds}) {
-            if (const BlockSpans spans = reader.FindSpans({time, time + seconds}); !spans.empty())
+            if (const BlockSpans spans = recorded.FindSpans({time, time + seconds}); !spans.empty())
                 return spans.front().first;
         }
     }
-    return reader.FindTime(time);
+    return recorded.FindTime(time);
 }

@@ -7,7 +7,7 @@
 
 class BlockReader;
 class CProject;
-class RecordedDataReader;
+class RecordedBlocks;
 
 // Where the clock was set back inside a recording, as by the end of summer time. It is found by a few samples, so a
 // step of only some minutes may go unnoticed. Any thread.
@@ -23,15 +23,13 @@ double FurthestSetBack(const CProject& project, TimeRange ends, std::int64_t blo
 /// The first and the last scan of such a file may not enclose the others.
 TimeRange WidenBySetBacks(const CProject& project, const QString& dataFile, TimeRange range);
 
-/// The earliest and the latest time of all that the reader reads.
-TimeRange FindRecordedTimes(const CProject& project, const RecordedDataReader& reader);
+/// The earliest and the latest time of all these blocks.
+TimeRange FindRecordedTimes(const CProject& project, const RecordedBlocks& recorded);
 
 /// The first block of the file that is not earlier than `time`: of a time that it holds twice, the first pass.
 std::int64_t FindFirstPass(BlockReader& blocks, TimeValue time);
 
-// Seek the reader after each of these.
-
 /// The least span that holds every block from `range.first` on and before `range.last`, of both passes.
-BlockSpan FindEnclosingBlocks(RecordedDataReader& reader, TimeRange range);
-/// A block at `time` or soon after it, in whichever pass has one; `BlockCount()` when there is none.
-std::int64_t FindNearestPass(RecordedDataReader& reader, TimeValue time);
+BlockSpan FindEnclosingBlocks(RecordedBlocks& recorded, TimeRange range);
+/// A block at `time` or soon after it, in whichever pass has one; `Count()` when there is none.
+std::int64_t FindNearestPass(RecordedBlocks& recorded, TimeValue time);

@@ -186,7 +186,7 @@ void RecallReadings(CProject& project, std::span<TotalizerInfo> totalizers, Time
     }
     if (counters.empty())
         return;
-    // One that never answered must not keep the start waiting.
+    // A counter that never answered must not keep the start waiting.
     const double longest = std::min(LongestOutage, MostScans * project.settings.interval.seconds);
     const auto readings = FindEarlierReadings(project, positions, {periodStart - longest, periodStart});
     for (std::size_t index = 0; index < counters.size(); ++index) {
@@ -197,8 +197,8 @@ void RecallReadings(CProject& project, std::span<TotalizerInfo> totalizers, Time
     }
 }
 
-/// As the measurement does, so that they go on from where it left them. Cancelling leaves them as they were, and gives
-/// false.
+/// Sums up the recorded scans as the measurement did, so that the totalizers go on from where it left them. Cancelling
+/// leaves them as they were, and gives false.
 bool AddRecordedScans(CProject& project, std::vector<TotalizerInfo>& totalizers, TimeValue now)
 {
     const TimeValue from = LimitToTotalizerStart(totalizers, now);
@@ -228,7 +228,7 @@ bool AddRecordedScans(CProject& project, std::vector<TotalizerInfo>& totalizers,
         }
     }
     for (TotalizerInfo& totalizer : summed) {
-        // As at a scan, the clock may come to the new period again.
+        // A new period has begun since the last scan. After the clock was set back, that may be an earlier one.
         if (const TimeValue start = TotalizerPeriodStart(totalizer, now);
             start > totalizer.periodStart ||
             TotalizerPeriodStart(totalizer, totalizer.periodStart) - now > SecondsPerMinute) {
@@ -247,15 +247,15 @@ std::vector<std::optional<CounterReading>> FindEarlierReadings(CProject& project
 {
     std::vector<std::optional<CounterReading>> readings(positions.size());
     const TimeValue before = range.last;
-    const TimeValue oldest = std::max(RecordedDataReader(project).Range().first, range.first);
-    // Most are found at once, and the others cost no more than twice what they lie back.
+    const TimeValue oldest = std::max(RecordedBlocks(project).Range().first, range.first);
+    // Most readings are found at once, and the others cost no more than twice what they lie back.
     TimeValue from = before;
     const auto isMissing = [](const std::optional<CounterReading>& reading) { return !reading; };
     for (double length = SecondsPerHour; from > oldest && std::ranges::any_of(readings, isMissing); length *= 2) {
         const TimeRange window{before - length, std::exchange(from, before - length)};
         RecordedDataReader reader(project, {.range = window, .channels = {positions.begin(), positions.end()}});
         std::vector<std::optional<CounterReading>> found(positions.size());
-        for (const BlockSpan& span : reader.FindSpans(window)) {
+        for (const BlockSpan& span : reader.Blocks().FindSpans(window)) {
             for (reader.SeekBlock(span.first); reader.Next() && reader.BlockNumber() < span.end;) {
                 for (std::size_t index = 0; index < positions.size(); ++index) {
                     const ComputedValue value = reader.Value(positions[index]);
@@ -367,7 +367,7 @@ bool RestoreTotalizers(CProject& project)
 
     const std::scoped_lock dataLockAgain(DataFileLock());
     const std::scoped_lock mathLock(project.math.lock);
-    // The records belong to the calls of the formulas; the running ones may be older than the prepared.
+    // The totalizers belong to the calls of the formulas, and the running formulas may be older than the prepared.
     if (project.math.running.formulas == project.math.prepared.formulas)
         project.math.running.totalizers = std::move(totalizers);
     return complete;

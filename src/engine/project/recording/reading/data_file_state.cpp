@@ -17,7 +17,8 @@
 #include "engine/project/recording/format/data_file_index.h"
 #include "engine/project/recording/reading/checkpoints.h"
 #include "engine/project/recording/reading/clock_set_back.h"
-#include "engine/project/recording/reading/recorded_data_reader.h"
+#include "engine/project/recording/reading/recorded_blocks.h"
+#include "engine/project/recording/reading/scan_decoder.h"
 #include "engine/project/recording/repair/smart_repair.h"
 #include "engine/project/recording/texts.h"
 #include "engine/project/scan/time_base.h"
@@ -37,10 +38,11 @@
 namespace {
 
 constexpr int BlocksPerProgressStep = 1000;
-/// What is read in a moment need not be kept.
+/// The search of a shorter file takes a moment, and its result need not be kept.
 constexpr std::int64_t BytesWorthKeeping = 4 * 1024 * 1024;
 
-/// Unless blocks were only added, the file is a new one, which may have as many at the same times. Not all drives tell.
+/// Tells a rewritten file from one that has only grown, since it may have as many blocks at the same times. Not all
+/// drives know it.
 double CreationTime(const QString& dataFile)
 {
     const QString path = ApplyPathSubstitutions(dataFile);
@@ -77,7 +79,7 @@ SearchedSections ReadKeptSearch(const QString& dataFile)
     return {entries[0].position, entries[1], {entries.begin() + 2, entries.end()}};
 }
 
-/// Among those that are there already.
+/// Adds the project's noted starts of measurements to the sections that the file itself tells.
 void AddKeptStarts(std::vector<IndexInfo>& segments, const CProject& project, BlockReader& blocks, TimeRange range)
 {
     std::unique_lock lock(DataFileLock());
@@ -122,7 +124,7 @@ std::int64_t ResumeSearch(std::vector<IndexInfo>& segments, const CProject& proj
 void AddFlaggedBlocks(std::vector<IndexInfo>& segments, const CProject& project, BlockReader& blocks, bool showProgress)
 {
     const std::int64_t first = ResumeSearch(segments, project, blocks);
-    // Without a lock, which the caller may hold.
+    // The search takes no lock, since the caller may hold one.
     const auto search = [&](const WorkReport& report) {
         for (std::int64_t number = first; number < blocks.Count(); ++number) {
             const BlockBytes block = blocks.Block(number);
@@ -138,7 +140,7 @@ void AddFlaggedBlocks(std::vector<IndexInfo>& segments, const CProject& project,
     const std::int64_t end = blocks.Position(blocks.Count());
     DoFileWork(showProgress ? end - start : 0, text::PreparingProject, BusyFlag::NoCancel, search);
     SearchedSections searched{blocks.Count(), StampOf(blocks, blocks.Count() - 1), segments};
-    // Also of a file that is searched in small steps while it grows.
+    // A file that is searched in small steps while it grows is kept, too, whenever it has grown by as much.
     if (end / BytesWorthKeeping > start / BytesWorthKeeping)
         KeepSearch(blocks.Path(), searched);
     const std::scoped_lock lock(DataFileLock());
@@ -374,7 +376,8 @@ TimeValue FindMeasurementStart(const CProject& project, TimeValue firstScan)
     const double interval = project.settings.interval.seconds;
     const double tolerance = MeasurementStartTolerance(project);
     TimeValue lastBefore = 0;
-    // Of this file, where they tell how soon after its beginning it got its first scan.
+    // How long the file of `firstScan` is and how far apart its scans are: they tell how soon after its beginning it
+    // got the first.
     double length = std::numeric_limits<double>::max();
     double spacing = length;
     TimeValue noted = 0;
@@ -383,8 +386,8 @@ TimeValue FindMeasurementStart(const CProject& project, TimeValue firstScan)
     for (const AFInfo& file : project.autoFiles.list) {
         if (file.firstTime < firstScan && file.lastTime >= start)
             lastBefore = std::max(lastBefore, file.lastTime);
-        // One that is being written is listed from its beginning on, not from its first scan. The clock may have been
-        // set back in it.
+        // A file that is being written is listed from its beginning on, not from its first scan. The clock may have
+        // been set back in it.
         if (std::max(file.firstTime, file.lastTime) < firstScan - tolerance)
             endBefore = std::max(endBefore, file.lastTime);
         else if (file.firstTime < firstScan + tolerance)
@@ -431,10 +434,10 @@ IndexInfo FindSegmentStart(const CProject& project, TimeValue time)
 
 std::int64_t FindDataTimeRange(CProject& project, TimeValue from, TimeValue to, const QString& file)
 {
-    RecordedDataReader reader(project, {.file = file, .evaluate = false});
-    if (!reader.HasData())
+    RecordedBlocks recorded(project, {.file = file});
+    if (recorded.Count() == 0)
         return 0;
-    const auto blockAt = [&reader](TimeValue time) { return std::min(reader.FindTime(time), reader.BlockCount() - 1); };
+    const auto blockAt = [&](TimeValue time) { return std::min(recorded.FindTime(time), recorded.Count() - 1); };
     return blockAt(to) - blockAt(from) + 1;
 }
 

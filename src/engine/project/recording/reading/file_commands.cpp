@@ -137,7 +137,8 @@ DeviceStatus FileCommand::Position()
         return DEV_STATUS_EXCEPTION;
     if (m_state.byBlockNumber)
         return ReadBlockNumber(m_state.startBlock + TruncateToInt64(m_block.time));
-    return ReadBlockNumber(std::min(m_state.reader->FindTime(m_block.time), m_state.reader->BlockCount() - 1));
+    RecordedBlocks& blocks = m_state.reader->Blocks();
+    return ReadBlockNumber(std::min(blocks.FindTime(m_block.time), blocks.Count() - 1));
 }
 
 DeviceStatus FileCommand::ReadBlockNumber(std::int64_t number)
@@ -146,13 +147,13 @@ DeviceStatus FileCommand::ReadBlockNumber(std::int64_t number)
     RecordedDataReader* const reader = m_state.reader.get();
     if (!reader || number < 0)
         return DEV_STATUS_EXCEPTION;
-    if (number >= reader->BlockCount())
+    if (number >= reader->Blocks().Count())
         reader->Refresh();
     const int fileBefore = reader->FileIndex();
     // A changed-value block counts for those after it, whether or not the caller has looked at it.
     if (fileBefore >= 0 && reader->Format().changedValues)
         reader->DecodeBlock();
-    if (number >= reader->BlockCount() || !reader->SeekBlock(number) || !reader->NextBlock())
+    if (number >= reader->Blocks().Count() || !reader->SeekBlock(number) || !reader->NextBlock())
         return DEV_STATUS_EXCEPTION;
 
     m_state.buffer.assign(reader->Block().begin(), reader->Block().end());
@@ -239,7 +240,7 @@ DeviceStatus FileCommand::SelectAutoFiles()
                               .oneFileMore = m_state.oneFileMore,
                               .fileNames = m_state.nameFilter};
     m_state.selection = options;
-    m_state.startBlock = RecordedDataReader(m_project, options).FindTime(m_block.rangeStart);
+    m_state.startBlock = RecordedDataReader(m_project, options).Blocks().FindTime(m_block.rangeStart);
     return DEV_STATUS_CONTINUE;
 }
 

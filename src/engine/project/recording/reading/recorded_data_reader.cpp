@@ -1,20 +1,12 @@
 #include "engine/project/recording/reading/recorded_data_reader.h"
-#include "engine/project/recording/format/data_file_edit.h"
 
 #include "common/busy.h"
-#include "common/files/files.h"
 #include "common/numbers/numeric.h"
-#include "engine/project/dataops/autofiles/auto_file_list.h"
-#include "engine/project/file/file_names.h"
 #include "engine/project/math/math_preparation.h"
 #include "engine/project/math/prepared_formulas.h"
 #include "engine/project/model/project_locks.h"
-#include "engine/project/model/state/auto_file_state.h"
-#include "engine/project/recording/autofiles/auto_file_scan.h"
 #include "engine/project/recording/format/block_search.h"
-#include "engine/project/recording/format/data_file_index.h"
 #include "engine/project/recording/reading/checkpoints.h"
-#include "engine/project/recording/reading/clock_set_back.h"
 #include "engine/project/recording/reading/consumption.h"
 #include "engine/project/recording/reading/data_file_state.h"
 #include "engine/project/recording/reading/recorded_step.h"
@@ -22,7 +14,6 @@
 
 #include <algorithm>
 #include <cmath>
-#include <numeric>
 
 namespace {
 
@@ -30,112 +21,6 @@ constexpr std::int64_t BlocksWorthWaitCursor = 1000;
 constexpr std::int64_t BlocksPerClockCheck = 64;
 /// The measurement takes a longer step ahead for a clock that was set.
 constexpr double LongestDelaySeconds = 600;
-
-RecordedFile ExamineFile(const CProject& project, const QString& path)
-{
-    const DataFileTimes times = GetDataFileTimes(project, path);
-    return {.path = path, .range = times.range, .blockCount = times.blockCount};
-}
-
-/// Puts the parts of an older file that was continued before and behind the files that were recorded meanwhile.
-void SplitContinuedFiles(const CProject& project, std::vector<RecordedFile>& files)
-{
-    for (std::size_t index = 0; index + 1 < files.size(); ++index) {
-        RecordedFile& file = files[index];
-        const TimeValue other = files[index + 1].range.first;
-        BlockReader blocks;
-        if (other >= file.range.last || !blocks.Open(GetBlockFormat(project, file.path), file.path))
-            continue;
-        const std::int64_t next = blocks.FindTime(other);
-        const std::int64_t end = std::min(file.blocksBefore + file.blockCount, blocks.Count());
-        if (next <= file.blocksBefore || next >= end)
-            continue;
-        // Without a new start, the clock was set back.
-        const BlockBytes block = blocks.ValidBlock(next);
-        const BlockBytes last = blocks.ValidBlock(next - 1);
-        const IndexType indexType = blocks.Format().indexType;
-        const BlockTime start = block.empty() ? BlockTime() : DecodeBlockTime(indexType, block);
-        if (start.time <= other || !start.flags.Has(BlockFlag::SectionStart))
-            continue;
-        RecordedFile rest = file;
-        rest.range.first = start.time;
-        rest.blocksBefore = next;
-        rest.blockCount -= next - file.blocksBefore;
-        file.range.last = last.empty() ? other : DecodeBlockTime(indexType, last).time;
-        file.blockCount -= rest.blockCount;
-        files.insert(std::ranges::upper_bound(files, rest.range.first, {},
-                                              [](const RecordedFile& other) { return other.range.first; }),
-                     std::move(rest));
-    }
-}
-
-bool Overlaps(TimeRange a, TimeRange b, double margin)
-{
-    return a.first - margin <= b.last && a.last + margin >= b.first;
-}
-
-/// Leaves those out that lie beside the range, so that nobody asks for each of thousands of files. Each may have grown
-/// since it was listed, up to where the next begins, and others lie between the parts of one that was continued.
-void DropFilesBeside(const CProject& project, std::vector<AFInfo>& list, TimeRange range)
-{
-    std::ranges::stable_sort(list, {}, &AFInfo::firstTime);
-    const auto isBehind = [](const AFInfo& a, const AFInfo& b) { return b.firstTime <= a.lastTime; };
-    const auto newest = std::find_if(list.rbegin(), list.rend(), [](const AFInfo& file) { return file.scanCount > 0; });
-    if (newest == list.rend() || std::ranges::adjacent_find(list, isBehind) != list.end())
-        return;
-    const QString last = newest->path;
-    const QString online = project.files.onlineDataFile;
-    std::vector<TimeValue> starts;
-    std::ranges::transform(list, std::back_inserter(starts), &AFInfo::firstTime);
-    std::erase_if(list, [&](const AFInfo& file) {
-        const TimeRange times{file.firstTime, file.lastTime};
-        const auto next = std::ranges::upper_bound(starts, file.firstTime);
-        const TimeRange longest{file.firstTime, next == starts.end() ? file.lastTime : *next};
-        return file.scanCount > 0 && file.path != last && file.path.compare(online, Qt::CaseInsensitive) != 0 &&
-               !Overlaps(longest, range, FurthestSetBack(project, times, file.scanCount));
-    });
-}
-
-/// In time order. The list lags behind a file that is being written, so its size has the last word.
-std::vector<RecordedFile> ListAutoFiles(CProject& project, const QStringList& names, std::optional<TimeRange> range)
-{
-    std::vector<AFInfo> list = CopyAutoFileList(project);
-    if (list.empty() && ScanAutoFiles(project) > 0)
-        list = CopyAutoFileList(project);
-    if (range)
-        DropFilesBeside(project, list, *range);
-    const QString online = project.files.onlineDataFile;
-    if (project.IsMeasuring() &&
-        std::ranges::none_of(list, [&](const AFInfo& file) { return IsSamePath(file.path, online); }))
-        list.push_back({.name = project.autoFiles.onlineName, .path = online});
-    std::vector<RecordedFile> files;
-    for (const AFInfo& entry : list) {
-        if (!names.isEmpty() && !names.contains(entry.name, Qt::CaseInsensitive))
-            continue;
-        if (entry.scanCount > 0 && entry.fileSize == GetFileSize64(entry.path))
-            files.push_back({entry.path, {entry.firstTime, entry.lastTime}, 0, entry.scanCount});
-        else if (RecordedFile file = ExamineFile(project, entry.path); file.blockCount > 0)
-            files.push_back(std::move(file));
-    }
-    std::ranges::stable_sort(files, {}, [](const RecordedFile& file) { return file.range.first; });
-    SplitContinuedFiles(project, files);
-    return files;
-}
-
-void KeepFilesOfRange(const CProject& project, std::vector<RecordedFile>& files, TimeRange range, bool oneMore)
-{
-    const auto mayHoldMore = [&](const RecordedFile& file) {
-        return Overlaps(file.range, range, FurthestSetBack(project, file.range, file.blockCount)) &&
-               Overlaps(WidenBySetBacks(project, file.path, file.range), range, 0);
-    };
-    std::vector<RecordedFile> kept;
-    for (RecordedFile& file : files) {
-        if (Overlaps(file.range, range, 0) || mayHoldMore(file) ||
-            (file.range.first > range.last && std::exchange(oneMore, false)))
-            kept.push_back(std::move(file));
-    }
-    files = std::move(kept);
-}
 
 bool UsesAlarmStates(const MathStateSet& math)
 {
@@ -148,50 +33,29 @@ bool UsesAlarmStates(const MathStateSet& math)
                              }));
 }
 
+ReadOptions WithWholePeriods(ReadOptions options, std::span<const TotalizerInfo> totalizers)
+{
+    if (options.range)
+        options.range->first = LimitToTotalizerStart(totalizers, options.range->first);
+    return options;
+}
+
 } // namespace
 
 RecordedDataReader::RecordedDataReader(CProject& project, const ReadOptions& options)
-    : m_project(project), m_use(project), m_options(options), m_decoder(project, options.channels, options.evaluate),
-      m_values(m_decoder.Values()), m_startTolerance(MeasurementStartTolerance(project))
+    : m_project(project), m_options(options), m_decoder(project, options.channels, options.evaluate),
+      m_blocks(project, WithWholePeriods(options, m_decoder.Math().totalizers)), m_values(m_decoder.Values()),
+      m_startTolerance(MeasurementStartTolerance(project))
 {
     FindFormulaNeeds();
-    ListFiles();
+    CopyMeasurementStarts();
 }
 
-RecordedDataReader::~RecordedDataReader() = default;
-
-void RecordedDataReader::ListFiles()
+void RecordedDataReader::CopyMeasurementStarts()
 {
-    FollowBatchFile(m_project);
-    m_files.clear();
-    std::optional<TimeRange> range = m_options.range;
-    if (range)
-        range->first = LimitToTotalizerStart(m_decoder.Math().totalizers, range->first);
-    if (m_options.file.isEmpty() && m_project.settings.autoFile.IsOn())
-        m_files = ListAutoFiles(m_project, m_options.fileNames, m_options.oneFileMore ? std::nullopt : range);
-    if (!m_files.empty() && range) {
-        KeepFilesOfRange(m_project, m_files, *range, m_options.oneFileMore);
-    } else if (m_files.empty() && (m_options.fileNames.isEmpty() || !m_project.settings.autoFile.IsOn())) {
-        const QString path = m_options.file.isEmpty() ? m_project.files.dataFile.Get() : m_options.file;
-        if (RecordedFile file = ExamineFile(m_project, path); file.blockCount > 0)
-            m_files.push_back(std::move(file));
-    }
-    for (std::size_t index = 1; index < m_files.size(); ++index)
-        m_files[index].firstBlock = m_files[index - 1].firstBlock + m_files[index - 1].blockCount;
-
     const std::scoped_lock lock(DataFileLock());
     m_measurementStarts =
         UsesMeasurementStarts(m_project) ? m_project.settings.measurementStarts.times : std::vector<TimeValue>();
-}
-
-std::int64_t RecordedDataReader::BlockCount() const
-{
-    return m_files.empty() ? 0 : m_files.back().firstBlock + m_files.back().blockCount;
-}
-
-TimeRange RecordedDataReader::Range() const
-{
-    return m_files.empty() ? TimeRange() : TimeRange{m_files.front().range.first, m_files.back().range.last};
 }
 
 void RecordedDataReader::Refresh()
@@ -199,117 +63,58 @@ void RecordedDataReader::Refresh()
     if (m_sought)
         SeekBlock(*m_sought);
     const RecordedFile before = m_fileIndex >= 0 ? CurrentFile() : RecordedFile();
-    ListFiles();
-    m_probe.Close();
-    m_segmentsFile = -1;
+    m_blocks.Refresh();
+    CopyMeasurementStarts();
     m_block = {};
     if (m_fileIndex < 0)
         return;
 
     // Old files may have been deleted, which renumbers the blocks.
-    const auto current = std::ranges::find_if(m_files, [&before](const RecordedFile& file) {
+    const std::vector<RecordedFile>& files = m_blocks.Files();
+    const auto current = std::ranges::find_if(files, [&before](const RecordedFile& file) {
         return file.path == before.path && file.range.first == before.range.first;
     });
-    if (current != m_files.end()) {
+    if (current != files.end()) {
         m_next = std::max<std::int64_t>(m_next + current->firstBlock - before.firstBlock, 0);
         m_section.firstBlock += current->firstBlock - before.firstBlock;
-        m_fileIndex = static_cast<int>(current - m_files.begin());
+        m_fileIndex = static_cast<int>(current - files.begin());
         // By name again, for a rebuilt index is another file.
-        m_blocks.Open(GetBlockFormat(m_project, before.path), before.path);
+        m_file.Open(GetBlockFormat(m_project, before.path), before.path);
         return;
     }
     m_fileIndex = -1;
     m_prepared = m_atScan = false;
-    m_next = FindTime(std::nextafter(m_time, HUGE_VAL));
-}
-
-int RecordedDataReader::FileOfBlock(std::int64_t number) const
-{
-    return static_cast<int>(std::ranges::upper_bound(m_files, number, {}, &RecordedFile::firstBlock) -
-                            m_files.begin()) -
-           1;
-}
-
-BlockReader& RecordedDataReader::Probe(const RecordedFile& file)
-{
-    if (!m_probe.IsOpen() || m_probe.Path() != file.path)
-        m_probe.Open(GetBlockFormat(m_project, file.path), file.path);
-    return m_probe;
-}
-
-std::optional<TimeValue> RecordedDataReader::TimeOfBlock(std::int64_t number)
-{
-    const RecordedFile& file = m_files[FileOfBlock(number)];
-    const BlockBytes block = Probe(file).ValidBlock(number - file.Origin());
-    return block.empty() ? std::nullopt : std::optional(DecodeBlockTime(m_probe.Format().indexType, block).time);
-}
-
-std::int64_t RecordedDataReader::FindTime(TimeValue time)
-{
-    for (const RecordedFile& file : m_files) {
-        if (time <= file.range.first)
-            return file.firstBlock;
-        if (file.range.last < file.range.first) {
-            const BlockSpan part{file.blocksBefore, file.blocksBefore + file.blockCount};
-            if (const BlockSpans later = Probe(file).FindSpans(time, HUGE_VAL, part); !later.empty())
-                return file.Origin() + later.front().first;
-            continue;
-        }
-        // A file that ends in the second pass through an hour holds later times than its last.
-        if (file.range.last + RepeatedSeconds < time)
-            continue;
-        if (const std::int64_t number = FindFirstPass(Probe(file), time);
-            number < std::min(m_probe.Count(), file.blocksBefore + file.blockCount))
-            return file.Origin() + std::max(number, file.blocksBefore);
-    }
-    return BlockCount();
-}
-
-BlockSpans RecordedDataReader::FindSpans(TimeRange range)
-{
-    BlockSpans spans;
-    for (const RecordedFile& file : m_files) {
-        const double margin = FurthestSetBack(m_project, file.range, file.blockCount);
-        const TimeRange searched{range.first - margin, range.last + margin};
-        if (file.range.last < searched.first || file.range.first > searched.last)
-            continue;
-        BlockReader& blocks = Probe(file);
-        const BlockSpan within{std::max(blocks.FindTime(searched.first), file.blocksBefore),
-                               std::min(blocks.FindTime(searched.last), file.blocksBefore + file.blockCount)};
-        for (const BlockSpan span : blocks.FindSpans(range.first, std::nextafter(range.last, HUGE_VAL), within))
-            spans.push_back({file.Origin() + span.first, file.Origin() + span.end});
-    }
-    return spans;
+    m_next = m_blocks.FindTime(std::nextafter(m_time, HUGE_VAL));
 }
 
 bool RecordedDataReader::SeekBlock(std::int64_t number)
 {
-    number = std::clamp<std::int64_t>(number, 0, BlockCount());
+    number = std::clamp<std::int64_t>(number, 0, m_blocks.Count());
     m_prepared &= number == m_next && !m_sought;
     m_next = number;
     m_sought.reset();
     m_atScan = false;
-    return m_next < BlockCount();
+    return m_next < m_blocks.Count();
 }
 
 bool RecordedDataReader::OpenFile(int index)
 {
-    if (index != m_fileIndex || !m_blocks.IsOpen()) {
+    if (index != m_fileIndex || !m_file.IsOpen()) {
         m_fileIndex = index;
-        m_blocks.Open(GetBlockFormat(m_project, CurrentFile().path), CurrentFile().path);
+        m_file.Open(GetBlockFormat(m_project, CurrentFile().path), CurrentFile().path);
     }
-    return m_blocks.IsOpen();
+    return m_file.IsOpen();
 }
 
 void RecordedDataReader::MoveTo(std::int64_t number)
 {
-    OpenFile(FileOfBlock(number));
+    OpenFile(m_blocks.FileIndexOf(number));
     m_next = number;
     m_untouched = m_decoded = false;
     m_decoder.ForgetValues();
     m_newFile = true;
-    for (std::int64_t earlier = number - CurrentFile().Origin() - 1; earlier >= 0 && m_blocks.IsOpen(); --earlier) {
-        const BlockBytes block = m_blocks.ValidBlock(earlier);
+    for (std::int64_t earlier = number - CurrentFile().Origin() - 1; earlier >= 0 && m_file.IsOpen(); --earlier) {
+        const BlockBytes block = m_file.ValidBlock(earlier);
         if (block.empty())
             continue;
         if (std::exchange(m_newFile, false)) {
@@ -337,19 +142,19 @@ bool RecordedDataReader::FetchBlock()
         m_checkpointSpacing = 0;
     m_untouched = m_decoded = m_evaluated = false;
     for (;;) {
-        if (m_next >= BlockCount())
+        if (m_next >= m_blocks.Count())
             return false;
         const std::int64_t fileEnd = CurrentFile().firstBlock + CurrentFile().blockCount;
         if (m_next >= fileEnd) {
             MoveTo(m_next);
-        } else if (!m_blocks.IsOpen()) {
+        } else if (!m_file.IsOpen()) {
             ++m_skippedFiles;
             m_next = fileEnd;
         } else {
             break;
         }
     }
-    m_block = m_blocks.Block(m_next++ - CurrentFile().Origin());
+    m_block = m_file.Block(m_next++ - CurrentFile().Origin());
     m_atScan = m_untouched = true;
     return true;
 }
@@ -397,7 +202,7 @@ void RecordedDataReader::NoteSectionStart()
 TimeValue RecordedDataReader::SectionStart()
 {
     if (m_section.start == 0)
-        m_section = SectionOf(BlockNumber());
+        m_section = m_blocks.SectionOf(BlockNumber());
     return m_section.start;
 }
 
@@ -406,9 +211,7 @@ double RecordedDataReader::Step()
     const auto stampOf = [this](std::int64_t number) {
         const bool inFile =
             number >= CurrentFile().firstBlock && number < CurrentFile().firstBlock + CurrentFile().blockCount;
-        const BlockBytes block =
-            inFile ? Probe(CurrentFile()).ValidBlock(number - CurrentFile().Origin()) : BlockBytes();
-        return block.empty() ? std::nullopt : std::optional(DecodeBlockTime(Format().indexType, block));
+        return inFile ? m_blocks.StampOf(number) : std::nullopt;
     };
     const ProjectSettings& settings = m_project.settings;
     const auto firstDistance = [&]() -> std::optional<double> {
@@ -419,7 +222,7 @@ double RecordedDataReader::Step()
         if (isLate || m_flags.Has(BlockFlag::SectionStart))
             return m_time - m_section.start + settings.interval.seconds;
         // An automatic file goes on with the measurement.
-        const auto earlier = BlockNumber() > 0 ? TimeOfBlock(BlockNumber() - 1) : std::nullopt;
+        const auto earlier = BlockNumber() > 0 ? m_blocks.TimeOf(BlockNumber() - 1) : std::nullopt;
         return earlier && *earlier < m_time ? std::optional(m_time - *earlier) : std::nullopt;
     };
     const auto distance = [&](int offset) -> std::optional<double> {
@@ -435,7 +238,7 @@ double RecordedDataReader::Step()
     return FindRecordedStep(settings, std::cref(distance));
 }
 
-/// Running means and timers have gone on in the measurement.
+/// When the clock was set, running means and timers have gone on in the measurement.
 void RecordedDataReader::FollowClockJump()
 {
     const bool goesOn = std::exchange(m_evaluatedBlock, BlockNumber()) + 1 == BlockNumber() && !m_startsSection &&
@@ -480,26 +283,18 @@ bool RecordedDataReader::Previous()
 
 bool RecordedDataReader::SeekPrevious()
 {
-    const std::int64_t current = std::min(m_sought.value_or(m_atScan ? m_next - 1 : m_next), BlockCount());
+    const std::int64_t current = std::min(m_sought.value_or(m_atScan ? m_next - 1 : m_next), m_blocks.Count());
     for (std::int64_t number = current - 1; number >= 0; --number) {
-        const auto time = TimeOfBlock(number);
+        const auto time = m_blocks.TimeOf(number);
         if (time && IsPlausibleBlockTime(Format(), *time))
             return SeekBlock(number);
     }
     return false;
 }
 
-std::optional<TimeValue> RecordedDataReader::UpcomingTime()
-{
-    std::optional<TimeValue> time;
-    for (std::int64_t block = m_sought.value_or(m_next); !time && block < BlockCount(); ++block)
-        time = TimeOfBlock(block);
-    return time;
-}
-
 std::int64_t RecordedDataReader::BlockPosition()
 {
-    return m_fileIndex < 0 ? -1 : m_blocks.Position(BlockNumber() - CurrentFile().Origin());
+    return m_fileIndex < 0 ? -1 : m_file.Position(BlockNumber() - CurrentFile().Origin());
 }
 
 void RecordedDataReader::FindFormulaNeeds()
@@ -521,52 +316,18 @@ void RecordedDataReader::FindFormulaNeeds()
                           m_project.math.usage.Has(FormulaUsage::PreviousValue);
 }
 
-RecordedDataReader::Section RecordedDataReader::SectionOf(std::int64_t number)
-{
-    const int index = FileOfBlock(number);
-    const RecordedFile& file = m_files[index];
-    const auto firstSection = [&] {
-        return Section{file.firstBlock, FindMeasurementStart(m_project, file.range.first)};
-    };
-    if (number == file.firstBlock)
-        return firstSection();
-    if (std::exchange(m_segmentsFile, index) != index)
-        m_segments = GetSegmentIndex(m_project, file.path, file.blocksBefore + file.blockCount);
-    const std::int64_t position = Probe(file).Position(number - file.Origin());
-    const auto after = std::ranges::upper_bound(m_segments, position, {}, &IndexInfo::position);
-    if (after - m_segments.begin() <= 1)
-        return firstSection();
-    return {std::max(file.Origin() + m_probe.FindPosition(std::prev(after)->position), file.firstBlock),
-            std::prev(after)->time};
-}
-
 void RecordedDataReader::RestartMathAt(std::int64_t number)
 {
-    m_section = SectionOf(number);
+    m_section = m_blocks.SectionOf(number);
     m_evaluatedBlock = -2;
     m_decoder.RestartMath(m_section.start, true);
-    if (number > 0 && number == m_files[FileOfBlock(number)].firstBlock && UsesAlarmStates(m_decoder.Math())) {
+    if (number > 0 && number == m_blocks.FileOf(number).firstBlock && UsesAlarmStates(m_decoder.Math())) {
         MoveTo(number - 1);
-        m_decoder.Decode(Format(), m_blocks.ValidBlock(number - 1 - CurrentFile().Origin()));
+        m_decoder.Decode(Format(), m_file.ValidBlock(number - 1 - CurrentFile().Origin()));
         for (RecordedChannel& channel : m_decoder.Channels())
             channel.recorded.decoded = m_decoder.Stored()[channel.number - 1].AsSlot();
     }
     MoveTo(number);
-}
-
-std::int64_t RecordedDataReader::FindEarlierBlock(std::int64_t number, TimeValue time)
-{
-    // From the block backwards, since a search of all data may end in another pass through the same hour.
-    const auto isEarlier = [&](std::int64_t block) { return TimeOfBlock(block).value_or(time) < time; };
-    std::int64_t later = number;
-    std::int64_t earlier = number - 1;
-    for (std::int64_t step = 2; earlier > 0 && !isEarlier(earlier); step *= 2)
-        later = std::exchange(earlier, std::max<std::int64_t>(earlier - step, 0));
-    while (later - earlier > 1) {
-        const std::int64_t middle = std::midpoint(earlier, later);
-        (isEarlier(middle) ? earlier : later) = middle;
-    }
-    return std::max<std::int64_t>(earlier, 0);
 }
 
 void RecordedDataReader::GoBackForMath(std::int64_t number)
@@ -578,13 +339,13 @@ void RecordedDataReader::GoBackForMath(std::int64_t number)
         return MoveTo(number);
     const std::int64_t windowStart = WindowStart(number, *time);
     if (!m_needsWholeSection)
-        return RestartMathAt(std::max(windowStart, SectionOf(number).firstBlock));
+        return RestartMathAt(std::max(windowStart, m_blocks.SectionOf(number).firstBlock));
 
     const std::vector<TotalizerInfo>& totalizers = m_decoder.Math().totalizers;
     const bool hasTotalizers = !totalizers.empty();
     const TimeValue periodStart = LimitToTotalizerStart(totalizers, *time);
-    const std::int64_t needed = hasTotalizers ? FindEarlierBlock(number, periodStart) : number;
-    const Section first = SectionOf(needed);
+    const std::int64_t needed = hasTotalizers ? m_blocks.FindEarlier(number, periodStart) : number;
+    const RecordedSection first = m_blocks.SectionOf(needed);
     m_exactFrom = hasTotalizers ? std::max(periodStart, m_options.range ? m_options.range->first : 0) : 0;
     m_exactFromBlock = hasTotalizers ? needed : 0;
     if (!ResumeAtCheckpoint(first, windowStart))
@@ -593,30 +354,29 @@ void RecordedDataReader::GoBackForMath(std::int64_t number)
         m_checkpointSpacing = ComputeCheckpointSpacing(m_project);
 }
 
-bool RecordedDataReader::ResumeAtCheckpoint(const Section& first, std::int64_t lastBlock)
+bool RecordedDataReader::ResumeAtCheckpoint(const RecordedSection& first, std::int64_t lastBlock)
 {
     const TimeValue from = first.start;
-    const TimeValue to = TimeOfBlock(lastBlock).value_or(0);
+    const TimeValue to = m_blocks.TimeOf(lastBlock).value_or(0);
     m_decoder.RestartMath(from, true);
     const auto checkpoint = FindScanCheckpoint(m_project, from, to);
     if (!checkpoint || !RestoreScanCheckpoint(*checkpoint, m_decoder.Math(), m_decoder.Channels()))
         return false;
-    const std::int64_t number = FindTime(checkpoint->time);
+    const std::int64_t number = m_blocks.FindTime(checkpoint->time);
     if (number < first.firstBlock || number > lastBlock || number + 1 >= *m_sought ||
-        TimeOfBlock(number) != checkpoint->time ||
-        m_probe.Position(number - m_files[FileOfBlock(number)].Origin()) != checkpoint->position)
+        m_blocks.TimeOf(number) != checkpoint->time || m_blocks.PositionOf(number) != checkpoint->position)
         return false;
     m_exactFrom = std::max(m_exactFrom, checkpoint->time + m_lookBack);
     if (m_decoder.Math().means.empty() && m_decoder.Math().windows.empty()) {
-        m_section = SectionOf(number);
+        m_section = m_blocks.SectionOf(number);
         m_evaluatedBlock = number;
         m_evaluatedTime = checkpoint->time;
         MoveTo(number + 1);
         return true;
     }
-    // It does not hold the samples of the windows, and a sum may take their results from the next scan on.
+    // A checkpoint does not hold the samples of the windows, and a sum may take their results from the next scan on.
     m_exactFromBlock = std::max(m_exactFromBlock, number);
-    RestartMathAt(std::max(WindowStart(number, checkpoint->time), SectionOf(number).firstBlock));
+    RestartMathAt(std::max(WindowStart(number, checkpoint->time), m_blocks.SectionOf(number).firstBlock));
     m_checkpoint = checkpoint;
     m_checkpointBlock = number;
     return true;
@@ -626,13 +386,14 @@ bool RecordedDataReader::ResumeAtCheckpoint(const Section& first, std::int64_t l
 std::int64_t RecordedDataReader::WindowStart(std::int64_t number, TimeValue time)
 {
     const std::int64_t held = std::max<std::int64_t>(number - m_heldScans, 0);
-    const std::int64_t start = FindEarlierBlock(held, TimeOfBlock(held).value_or(time) - m_lookBack);
+    const std::int64_t start = m_blocks.FindEarlier(held, m_blocks.TimeOf(held).value_or(time) - m_lookBack);
     // Where the clock was set, only the number of scans tells how long ago they were.
     const double scans = m_hasEveryScan ? m_lookBack / m_project.settings.interval.seconds : 0;
     return std::clamp<std::int64_t>(held - TruncateToInt64(scans) - 1, 0, start);
 }
 
-/// A sum of SD that takes every nth scan is held in between, and only its call tells n.
+/// An SD that takes every nth scan holds its result in between, and only its call tells n. True when the formulas need
+/// more scans than was known.
 bool RecordedDataReader::WidenLookBack()
 {
     const int known = m_heldScans;
@@ -643,7 +404,7 @@ bool RecordedDataReader::WidenLookBack()
 
 void RecordedDataReader::BeginReplay()
 {
-    if (m_prepared || m_next >= BlockCount())
+    if (m_prepared || m_next >= m_blocks.Count())
         return;
     m_prepared = true;
     if (m_decoder.OrderedChannels().empty()) {

@@ -1,43 +1,9 @@
 #pragma once
 
-#include "common/time/calendar.h"
-#include "engine/project/model/project.h"
-#include "engine/project/recording/reading/block_reader.h"
+#include "engine/project/recording/reading/recorded_blocks.h"
 #include "engine/project/recording/reading/scan_decoder.h"
 
-#include <QStringList>
-
 #include <chrono>
-#include <vector>
-
-struct IndexInfo;
-
-/// What a `RecordedDataReader` reads.
-struct ReadOptions {
-    /// This file alone. Empty: all automatic files when the project has any, else its data file.
-    QString file = {};
-    /// Of the automatic files, only those that overlap the range, and those that totalizers need before it.
-    std::optional<TimeRange> range = {};
-    bool oneFileMore = false;   ///< also the file after the range
-    QStringList fileNames = {}; ///< only these name parts; empty for all
-
-    /// 0-based positions; empty for all. The values of the others are not to be relied on. Fewer are faster.
-    std::vector<int> channels = {};
-    /// Applies zero corrections and formulas. Otherwise values are as stored, and MATH channels have none.
-    bool evaluate = true;
-};
-
-/// One file of what a reader reads, or a part of it: where an older file was continued, others lie between its parts.
-struct RecordedFile {
-    QString path;
-    TimeRange range;
-    std::int64_t firstBlock = 0; ///< counted over all files
-    std::int64_t blockCount = 0;
-    std::int64_t blocksBefore = 0; ///< in the same file, which belong to an earlier part
-
-    /// The number that the file's own first block has, or would have.
-    std::int64_t Origin() const { return firstBlock - blocksBefore; }
-};
 
 /// Reads the recorded scans of a project, across automatic files and in either save mode:
 ///
@@ -55,36 +21,27 @@ public:
     using Deadline = std::chrono::steady_clock::time_point;
 
     explicit RecordedDataReader(CProject& project, const ReadOptions& options = {});
-    ~RecordedDataReader();
 
     /// False when no file has a readable block.
-    bool HasData() const { return !m_files.empty(); }
+    bool HasData() const { return !m_blocks.Files().empty(); }
+    /// All that it reads, for looking up where something lies. That does not move the reader.
+    RecordedBlocks& Blocks() { return m_blocks; }
     /// Whether some wanted channel has to be computed.
     bool Evaluates() const { return m_decoder.Evaluates(); }
     /// Of the wanted channels, those for which it computes the scans in their order.
     std::span<const int> OrderedChannels() const { return m_decoder.OrderedChannels(); }
     /// From the next scan on it leaves the values of the other channels out.
     void Select(DecodedPart part) { m_decoder.Select(part); }
-    const std::vector<RecordedFile>& Files() const { return m_files; }
-    /// Over all files, invalid blocks included.
-    std::int64_t BlockCount() const;
-    TimeRange Range() const;
     /// Takes in the blocks and files that were recorded since it was made. The position stays.
     void Refresh();
 
-    /// The number of the first block at or after the time; `BlockCount()` when there is none. Does not move.
-    std::int64_t FindTime(TimeValue time);
-    /// The blocks of a range, with both passes through an hour that the end of summer time has repeated. For whatever
-    /// must miss no scan. Reads the times of the range and of an hour on either side. Does not move.
-    BlockSpans FindSpans(TimeRange range);
-
     /// The next call of `Next` gives that block. False when it lies past the end.
     bool SeekBlock(std::int64_t number);
-    bool SeekTime(TimeValue time) { return SeekBlock(FindTime(time)); }
+    bool SeekTime(TimeValue time) { return SeekBlock(m_blocks.FindTime(time)); }
     /// Seeks the scan that `Previous` would give. False at the start.
     bool SeekPrevious();
     /// Of the scan that `Next` will give; none at the end. Does not move.
-    std::optional<TimeValue> UpcomingTime();
+    std::optional<TimeValue> UpcomingTime() { return m_blocks.TimeFrom(m_sought.value_or(m_next)); }
     /// After a seek, formulas may need every scan since the start of the section. `Next` computes those in one go; a
     /// caller that must not wait calls this until it gives true. Meanwhile the reader stands at no scan.
     bool CatchUp(Deadline deadline);
@@ -117,9 +74,9 @@ public:
     // Its block.
     std::int64_t BlockNumber() const { return m_next - 1; }
     BlockBytes Block() const { return m_block; }
-    const BlockFormat& Format() const { return m_blocks.Format(); }
+    const BlockFormat& Format() const { return m_file.Format(); }
     int FileIndex() const { return m_fileIndex; }
-    const RecordedFile& CurrentFile() const { return m_files[static_cast<std::size_t>(m_fileIndex)]; }
+    const RecordedFile& CurrentFile() const { return m_blocks.Files()[static_cast<std::size_t>(m_fileIndex)]; }
     /// In the current file.
     std::int64_t BlockPosition();
 
@@ -128,30 +85,18 @@ public:
     int SkippedFiles() const { return m_skippedFiles; }
 
 private:
-    /// Where the evaluation that leads up to a block begins.
-    struct Section {
-        std::int64_t firstBlock = 0;
-        TimeValue start = 0;
-    };
-
-    void ListFiles();
-    int FileOfBlock(std::int64_t number) const;
+    void CopyMeasurementStarts();
     bool OpenFile(int index);
-    BlockReader& Probe(const RecordedFile& file);
-    std::optional<TimeValue> TimeOfBlock(std::int64_t number);
     void MoveTo(std::int64_t number);
     bool FetchBlock();
     void NoteSectionStart();
     void FollowClockJump();
 
     void FindFormulaNeeds();
-    Section SectionOf(std::int64_t number);
     void RestartMathAt(std::int64_t number);
     void GoBackForMath(std::int64_t number);
-    /// One before `number` whose time is before `time`, as near as can be; else the first of all.
-    std::int64_t FindEarlierBlock(std::int64_t number, TimeValue time);
     std::int64_t WindowStart(std::int64_t number, TimeValue time);
-    bool ResumeAtCheckpoint(const Section& first, std::int64_t lastBlock);
+    bool ResumeAtCheckpoint(const RecordedSection& first, std::int64_t lastBlock);
     bool WidenLookBack();
     void BeginReplay();
     bool Replay(Deadline deadline);
@@ -159,14 +104,12 @@ private:
     void StoreCheckpointWhenDue();
 
     CProject& m_project;
-    const ProjectUse m_use;
     const ReadOptions m_options;
-    std::vector<RecordedFile> m_files;
-    std::vector<TimeValue> m_measurementStarts;
-    BlockReader m_blocks;
-    int m_fileIndex = -1;
-    BlockReader m_probe; ///< for looking elsewhere without moving
     ScanDecoder m_decoder;
+    RecordedBlocks m_blocks;
+    std::vector<TimeValue> m_measurementStarts;
+    BlockReader m_file; ///< the one that it reads now
+    int m_fileIndex = -1;
     std::span<const ComputedValue> m_values;
 
     std::int64_t m_next = 0;
@@ -190,14 +133,12 @@ private:
     int m_heldScans = 0; ///< by which the look-back begins earlier
     bool m_needsWholeSection = false;
     bool m_needsSteps = false;
-    bool m_hasEveryScan = false;        ///< at its time: then a leap shows that the clock was set
+    bool m_hasEveryScan = false;        ///< so that a leap in time shows that the clock was set
     std::int64_t m_evaluatedBlock = -2; ///< the last one, and its time
     TimeValue m_evaluatedTime = 0;
     std::optional<std::int64_t> m_sought; ///< while the scans before that block are being computed
-    Section m_section;
-    std::vector<IndexInfo> m_segments;
-    int m_segmentsFile = -1;
-    /// To be put back after that block, once the windows are filled.
+    RecordedSection m_section;            ///< where the evaluation that leads up to this scan begins
+    /// The state that is put back after its block, once the windows of the formulas are filled.
     std::optional<FastDataAccessScanInfo> m_checkpoint;
     std::int64_t m_checkpointBlock = 0;
     int m_checkpointSpacing = 0; ///< 0 while none are stored

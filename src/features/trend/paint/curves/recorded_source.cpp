@@ -31,10 +31,10 @@ constexpr int LongestJoin = 100;
 constexpr int StepWorthSeeking = 500;
 constexpr int ValuesPerClockCheck = 4096;
 constexpr std::chrono::milliseconds LongBeginning{15};
-/// To get ready for so many takes a while.
+/// Getting ready to draw so many curves takes a while.
 constexpr std::size_t ManyCurves = 1000;
 
-// Of a stretch that one thread reads at a time. Less data are not worth several threads.
+// The values of a stretch, which is what one thread reads at a time. Less data are not worth several threads.
 constexpr std::int64_t FewestValues = 8192;
 constexpr std::int64_t MostValues = 65536;
 constexpr std::int64_t StretchesWanted = 128;
@@ -49,7 +49,7 @@ bool HasFormulas(const CProject& project)
                                [](const Channel& c) { return !c.prepared.compiledFormula.isEmpty(); });
 }
 
-/// Paper has an option of its own.
+/// By Fast display in a window, and by an option of its own on paper.
 bool MayLeaveOutScans(const GraphState& state)
 {
     return state.IsPrinting() ? state.printOptions.optionBit : state.Has(GraphDisplayFlag::FastDisplay);
@@ -78,16 +78,16 @@ public:
           m_longestGap(Startup()->graphJoinFactor * SavingInterval(state.project.settings)),
           m_longestJoin(MayLeaveOutScans(state) ? HUGE_VAL : LongestJoin * SavingInterval(state.project.settings)),
           m_range(RangeToDraw()), m_alarms(MakeAlarms()), m_reader(state.project, ReaderOptions()),
-          m_step(ThinningStep(state, m_reader.BlockCount())),
+          m_step(ThinningStep(state, m_reader.Blocks().Count())),
           m_seeks(m_step >= StepWorthSeeking && !HasFormulas(state.project))
     {
         ChooseStrokes();
         curves.Restart();
         // One scan more on either side, so that the curves reach the edges.
-        const BlockSpan blocks = FindEnclosingBlocks(m_reader, m_range);
-        m_firstBlock = std::max(blocks.first - 1, std::min(m_reader.FindTime(file.start), blocks.first));
-        m_endBlock = std::min(blocks.end + 1, m_reader.BlockCount());
-        const std::int64_t last = std::max<std::int64_t>(m_reader.BlockCount() - 1, 0);
+        const BlockSpan blocks = FindEnclosingBlocks(m_reader.Blocks(), m_range);
+        m_firstBlock = std::max(blocks.first - 1, std::min(m_reader.Blocks().FindTime(file.start), blocks.first));
+        m_endBlock = std::min(blocks.end + 1, m_reader.Blocks().Count());
+        const std::int64_t last = std::max<std::int64_t>(m_reader.Blocks().Count() - 1, 0);
         m_reader.SeekBlock(state.IsProfile() ? std::min(m_firstBlock + state.profileBlock, last) : m_firstBlock);
         m_readsInParallel = CanReadInParallel();
     }
@@ -155,7 +155,7 @@ private:
         const TrendCurvePainter& painter = m_curves.Painter();
         const std::span<const CurveSet::Curve> curves = m_curves.Curves();
         const auto hasSymbols = [](const CurveSet::Curve& curve) { return curve.record->symbol != CurveSymbol::None; };
-        m_plan = {.files = m_reader.Files(),
+        m_plan = {.files = m_reader.Blocks().Files(),
                   .positions = {},
                   .xPosition = m_state.IsXY() ? std::optional(m_curves.Positions().back()) : std::nullopt,
                   .referenced = m_alarms ? m_alarms->Referenced() : std::vector<int>(),

@@ -100,7 +100,7 @@ bool MoveCursorTo(GraphState& state, int index, TimeValue time)
     }
     time = std::max(std::min(time, state.endTime), state.startTime);
     if (!reader->SeekBlock(cursor.block) || reader->UpcomingTime() != time)
-        cursor.block = FindNearestPass(*reader, time);
+        cursor.block = FindNearestPass(reader->Blocks(), time);
     if (!reader->SeekBlock(cursor.block))
         reader->SeekPrevious();
     return ReadCursorScan(state, cursor);

@@ -5,7 +5,7 @@
 #include "engine/project/dataops/autofiles/auto_file_list.h"
 #include "engine/project/file/file_names.h"
 #include "engine/project/model/project.h"
-#include "engine/project/recording/reading/recorded_data_reader.h"
+#include "engine/project/recording/reading/recorded_blocks.h"
 #include "features/trend/paint/charts/screen_charts.h"
 #include "features/trend/paint/charts/screen_layout.h"
 #include "features/trend/paint/state/data_sources.h"
@@ -35,12 +35,12 @@ AxisRange KeptInData(const GraphState& state, AxisRange range)
     return range;
 }
 
-/// From the time on that the range begins with, which may fall between two scans.
+/// Whether the file has any in the range, which may begin between two of them.
 bool HasScans(CProject& project, const QString& file, TimeRange range)
 {
     const double interval = project.settings.interval.seconds;
-    RecordedDataReader reader(project, {.file = file, .channels = {0}, .evaluate = false});
-    return !reader.FindSpans({range.first - interval, std::max(range.last, range.first + interval)}).empty();
+    RecordedBlocks recorded(project, {.file = file});
+    return !recorded.FindSpans({range.first - interval, std::max(range.last, range.first + interval)}).empty();
 }
 
 std::optional<AxisRange> BandXRange(const GraphState& state, int x1, int x2)

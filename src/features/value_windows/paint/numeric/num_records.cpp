@@ -32,24 +32,24 @@ NumRecords::NumRecords(CProject& project, NumSource source) : m_project(&project
     Update();
 }
 
-RecordSpan NumRecords::BlocksOf(RecordedDataReader& reader, TimeRange times) const
+RecordSpan NumRecords::BlocksOf(RecordedBlocks& recorded, TimeRange times) const
 {
     const double tolerance = std::min(TimeTolerance, m_project->settings.interval.seconds / 2);
-    const BlockSpan blocks = FindEnclosingBlocks(reader, {times.first, times.last + tolerance});
+    const BlockSpan blocks = FindEnclosingBlocks(recorded, {times.first, times.last + tolerance});
     return {blocks.first, std::max<std::int64_t>(blocks.end - blocks.first, 0)};
 }
 
-std::vector<NumRecords::FileStart> NumRecords::FileStartsOf(const RecordedDataReader& reader)
+std::vector<NumRecords::FileStart> NumRecords::FileStartsOf(const RecordedBlocks& recorded)
 {
     std::vector<FileStart> starts;
-    for (const RecordedFile& file : reader.Files())
+    for (const RecordedFile& file : recorded.Files())
         starts.push_back({file.path, file.range.first, file.firstBlock});
     return starts;
 }
 
-std::int64_t NumRecords::CountDeletedBlocks(const RecordedDataReader& reader) const
+std::int64_t NumRecords::CountDeletedBlocks(const RecordedBlocks& recorded) const
 {
-    const std::vector<FileStart> left = FileStartsOf(reader);
+    const std::vector<FileStart> left = FileStartsOf(recorded);
     for (const FileStart& before : m_fileStarts) {
         const auto same = std::ranges::find_if(
             left, [&](const FileStart& file) { return file.path == before.path && file.time == before.time; });
@@ -59,34 +59,34 @@ std::int64_t NumRecords::CountDeletedBlocks(const RecordedDataReader& reader) co
     return 0;
 }
 
-RecordSpan NumRecords::AllBlocks(RecordedDataReader& reader) const
+RecordSpan NumRecords::AllBlocks(RecordedBlocks& recorded) const
 {
-    const RecordSpan left = m_source.range ? BlocksOf(reader, *m_source.range) : RecordSpan{0, reader.BlockCount()};
-    const std::int64_t first = m_firstBlock - CountDeletedBlocks(reader);
+    const RecordSpan left = m_source.range ? BlocksOf(recorded, *m_source.range) : RecordSpan{0, recorded.Count()};
+    const std::int64_t first = m_firstBlock - CountDeletedBlocks(recorded);
     return {first, std::max<std::int64_t>(left.Last() + 1 - first, 0)};
 }
 
 bool NumRecords::Update()
 {
-    RecordedDataReader reader(*m_project, {.file = m_source.file, .evaluate = false});
-    m_times = FindRecordedTimes(*m_project, reader);
+    RecordedBlocks recorded(*m_project, {.file = m_source.file});
+    m_times = FindRecordedTimes(*m_project, recorded);
     if (m_source.range) {
         const TimeValue first = std::max(m_times.first, m_source.range->first);
         m_times = {first, std::max(first, std::min(m_times.last, m_source.range->last))};
     }
     m_alarmHistory.reset();
-    m_fileStarts = FileStartsOf(reader);
-    m_firstBlock = m_source.range ? BlocksOf(reader, *m_source.range).first : 0;
-    const std::int64_t count = AllBlocks(reader).count;
+    m_fileStarts = FileStartsOf(recorded);
+    m_firstBlock = m_source.range ? BlocksOf(recorded, *m_source.range).first : 0;
+    const std::int64_t count = AllBlocks(recorded).count;
     return std::exchange(m_count, count) != count;
 }
 
 std::int64_t NumRecords::DropDeleted()
 {
-    RecordedDataReader reader(*m_project, {.file = m_source.file, .evaluate = false});
-    if (!reader.HasData())
+    RecordedBlocks recorded(*m_project, {.file = m_source.file});
+    if (recorded.Count() == 0)
         return 0;
-    const RecordSpan left = AllBlocks(reader);
+    const RecordSpan left = AllBlocks(recorded);
     const std::int64_t deleted = left.count == 0 ? m_count : std::max<std::int64_t>(-left.first, 0);
     if (deleted > 0)
         Update();
@@ -96,7 +96,7 @@ std::int64_t NumRecords::DropDeleted()
 void NumRecords::ExtendRange()
 {
     if (m_source.range)
-        m_source.range->last = FindRecordedTimes(*m_project, RecordedDataReader(*m_project, {.evaluate = false})).last;
+        m_source.range->last = FindRecordedTimes(*m_project, RecordedBlocks(*m_project)).last;
 }
 
 std::int64_t NumRecords::FindRecord(TimeValue time) const
@@ -106,9 +106,9 @@ std::int64_t NumRecords::FindRecord(TimeValue time) const
 
 RecordSpan NumRecords::FindRecords(TimeRange times) const
 {
-    RecordedDataReader reader(*m_project, {.file = m_source.file, .evaluate = false});
-    const RecordSpan all = AllBlocks(reader);
-    const RecordSpan found = BlocksOf(reader, times);
+    RecordedBlocks recorded(*m_project, {.file = m_source.file});
+    const RecordSpan all = AllBlocks(recorded);
+    const RecordSpan found = BlocksOf(recorded, times);
     const auto record = [all](std::int64_t block) { return std::clamp<std::int64_t>(block - all.first, 0, all.count); };
     return {record(found.first), record(found.Last() + 1) - record(found.first)};
 }
@@ -125,9 +125,9 @@ std::optional<TimeRange> NumRecords::FilesOf(RecordSpan span) const
     return TimeRange{std::prev(first)->time, std::prev(end)->time};
 }
 
-bool NumRecords::HasFilesInARow(const RecordedDataReader& reader) const
+bool NumRecords::HasFilesInARow(const RecordedBlocks& recorded) const
 {
-    const std::vector<FileStart> files = FileStartsOf(reader);
+    const std::vector<FileStart> files = FileStartsOf(recorded);
     const auto isSame = [](const FileStart& a, const FileStart& b) { return a.path == b.path && a.time == b.time; };
     return !files.empty() && !std::ranges::search(m_fileStarts, files, isSame).empty();
 }
@@ -159,7 +159,7 @@ std::optional<std::vector<NumRow>> NumRecords::ReadRows(RecordSpan span, std::sp
     const int before = alarms.ComparesScans() ? 1 : 0;
     options.range = FilesOf({span.first - before, span.count + before});
     auto found = std::make_unique<RecordedDataReader>(*m_project, options);
-    if (options.range && !HasFilesInARow(*found)) {
+    if (options.range && !HasFilesInARow(found->Blocks())) {
         options.range.reset();
         found = std::make_unique<RecordedDataReader>(*m_project, options);
     }
@@ -167,7 +167,7 @@ std::optional<std::vector<NumRow>> NumRecords::ReadRows(RecordSpan span, std::sp
     if (!reader.HasData())
         return std::nullopt;
 
-    const RecordSpan all = AllBlocks(reader);
+    const RecordSpan all = AllBlocks(reader.Blocks());
     const std::int64_t last = std::min(span.Last(), all.count - 1);
     reader.SeekBlock(all.first + span.first - before);
     while (goesOn && !reader.CatchUp(std::chrono::steady_clock::now() + CatchUpSlice)) {

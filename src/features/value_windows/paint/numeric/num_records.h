@@ -12,7 +12,7 @@
 #include <vector>
 
 class CProject;
-class RecordedDataReader;
+class RecordedBlocks;
 
 /// The records that a table shows: those of one file, or those of a time range across the automatic files.
 struct NumSource {
@@ -81,18 +81,18 @@ private:
         std::int64_t block = 0;
     };
 
-    static std::vector<FileStart> FileStartsOf(const RecordedDataReader& reader);
+    static std::vector<FileStart> FileStartsOf(const RecordedBlocks& recorded);
     /// How many blocks the series has deleted since the last `Update`.
-    std::int64_t CountDeletedBlocks(const RecordedDataReader& reader) const;
+    std::int64_t CountDeletedBlocks(const RecordedBlocks& recorded) const;
     /// The times of the files that hold these records; none when all files must be looked at.
     std::optional<TimeRange> FilesOf(RecordSpan span) const;
-    /// Whether the reader has files that follow one another, so that its blocks can be counted.
-    bool HasFilesInARow(const RecordedDataReader& reader) const;
+    /// Whether these are of files that follow one another, so that they can be counted.
+    bool HasFilesInARow(const RecordedBlocks& recorded) const;
     bool TakesColorsFromLog() const;
-    /// As block numbers of the reader.
-    RecordSpan BlocksOf(RecordedDataReader& reader, TimeRange times) const;
-    /// Begins with record 0, which may have been deleted and then lies before the reader's first block.
-    RecordSpan AllBlocks(RecordedDataReader& reader) const;
+    /// By their numbers there.
+    RecordSpan BlocksOf(RecordedBlocks& recorded, TimeRange times) const;
+    /// Begins with record 0, which may have been deleted and then lies before the first block.
+    RecordSpan AllBlocks(RecordedBlocks& recorded) const;
 
     CProject* m_project;
     NumSource m_source;
