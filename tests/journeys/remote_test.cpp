@@ -826,6 +826,20 @@ TEST_F(RemoteLink, NoWindowWaitsForAServerThatComesBackOverASlowLine)
     EXPECT_TRUE(Follows());
 }
 
+TEST_F(RemoteLink, AProjectThatIsStartedWhileItsViewOpensAgainIsFollowed)
+{
+    SkippingClock clock;
+    StartService();
+    const auto line = Peer("restart");
+    StartClient(line->ReadLine().toInt());
+    OpenFromServer();
+    ASSERT_TRUE(Follows());
+    line->Process().write("\n");
+    ASSERT_TRUE(Soon([] { return !View(); }));
+    ASSERT_TRUE(Soon([&] { return ++clock.ahead, View() != nullptr; }));
+    EXPECT_TRUE(Follows());
+}
+
 TEST_F(RemoteLink, TheViewsOfAKilledServerOpenAgainByThemselves)
 {
     SkippingClock clock;

@@ -6,6 +6,8 @@
     remote_peer.py hostile PORT FOLDER   sends nonsense under every code, and paths that lead out of FOLDER
     remote_peer.py spoil PORT            a proxy that prints its own port, and spoils what the server sends
     remote_peer.py delay PORT            a proxy that prints its own port, and passes everything on 0.3 s later
+    remote_peer.py restart PORT          a proxy that prints its own port. After a line of input it stops the project and
+                                         ends the link, and starts it when a client has asked for all but its file
     remote_peer.py crowd PORT            ten watching clients and one that never reads
     remote_peer.py desktop PORT          one watching client, which tells each second how many bytes have come
 
@@ -267,6 +269,48 @@ def delay(port):
             continue
         for ends in ((near, far), (far, near)):
             threading.Thread(target=relay, args=ends, daemon=True).start()
+
+
+def restart(port):
+    near, guid, path = [], NO_GUID, b""
+
+    def start():
+        starter = Client(port)
+        starter.ask(120, b"-1\n" + path + b"\n\n60\n\0", guid=guid)
+        while starter.next().code != 28:
+            pass
+
+    def relay(source, target):
+        stream = source.makefile("rb")
+        try:
+            while True:
+                passed = Frame(stream)
+                if passed.word == 5 and path:
+                    start()
+                target.sendall(passed.head + passed.extension + passed.payload)
+        except (EOFError, OSError):
+            target.close()
+
+    def serve():
+        while True:
+            near.append(listener.accept()[0])
+            far = socket.create_connection(("127.0.0.1", port))
+            for ends in ((near[-1], far), (far, near[-1])):
+                threading.Thread(target=relay, args=ends, daemon=True).start()
+
+    listener = socket.create_server(("127.0.0.1", 0))
+    print(listener.getsockname()[1], flush=True)
+    threading.Thread(target=serve, daemon=True).start()
+    sys.stdin.readline()
+    stopper = Client(port)
+    guid, info = stopper.running_project()
+    stopper.ask(121, guid=guid)
+    while stopper.next().code != 22:
+        pass
+    path = info[:300].rstrip(b"\0")
+    for link in near:
+        link.shutdown(socket.SHUT_RDWR)
+    sys.stdin.read()
 
 
 def join(port):

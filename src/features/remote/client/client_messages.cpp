@@ -174,8 +174,10 @@ void ZClient::ZClientHandleMessage(int connection, const RemoteFrame& frame)
     if (CodeOf(frame) == ZCLIENT_MSG_RUN_SCRIPT) {
         RunServersScript(frame, view.get());
         scriptConnection = connection;
-    } else if (view && CodeOf(frame) == ZCLIENT_MSG_FILE_RESULT) {
-        Keep(frame);
+    } else if (CodeOf(frame) == ZCLIENT_MSG_FILE_RESULT) {
+        // The view of a project that was started since the server was asked for it would show it as stopped.
+        if (view || std::ranges::count(m_history[connection].reopening, frame.header.guid) > 0)
+            Keep(frame);
     } else if (view && !PostViewCommand(*view, CodeOf(frame))) {
         UpdateView(*view, CodeOf(frame), frame);
     }

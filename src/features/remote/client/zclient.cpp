@@ -323,6 +323,7 @@ void ZClient::ZClientDisconnectServer(int connection, bool lost)
         return;
     DropLink(connection);
     m_history[connection].answers = {};
+    m_history[connection].reopening.clear();
     m_history[connection].lost = lost;
     std::erase_if(highestAlarms, [=](const auto& entry) { return entry.first.first == connection; });
     if (!lost)
@@ -397,6 +398,7 @@ void ZClient::ReopenViews(int connection)
          ZClientLoadOnlineProject(*this, LoadOfViews(connection, history.reopening)))
         std::erase_if(m_reconnections,
                       [&](const auto& entry) { return entry.serverProjectGuid == view->settings.serverGuid; });
+    history.reopening.clear();
 }
 
 /// In the background, as over a slow line all windows would stand still.
