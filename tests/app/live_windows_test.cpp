@@ -386,6 +386,29 @@ TEST_F(LiveWindows, OfALayoutAwaitNoAnswerThatAnotherWindowNeeds)
     EXPECT_EQ(TheMDIClient()->activeSubWindow(), Find(WindowKind::Text)->ParentFrame()) << "the last one is on top";
 }
 
+TEST_F(LiveWindows, OfALayoutAreNotMaximisedByARecordedTrendThatWas)
+{
+    ASSERT_TRUE(QTest::qWaitFor(
+        [this] {
+            UpdateDataFileInfo(project);
+            return project.recorded.blockCount >= 3;
+        },
+        60000));
+    ASSERT_TRUE(RunCommand(Cmd::CloseAllWindows));
+    ASSERT_TRUE(OpenProjectWindow(project, WindowKind::Graph));
+    ASSERT_TRUE(OpenProjectWindow(project, WindowKind::Text));
+    const QRect place = Find(WindowKind::Text)->ParentFrame()->geometry();
+    MDIFrame* trend = Find(WindowKind::Graph)->ParentFrame();
+    TheMDIClient()->ActivateFrame(*trend);
+    trend->showMaximized();
+    Connected<WindowLayouts>().AddLayout(&project, "Night");
+    ASSERT_TRUE(RunCommand(Cmd::CloseAllWindows));
+
+    ASSERT_TRUE(Connected<WindowLayouts>().ShowLayoutByName(&project, "Night"));
+    EXPECT_FALSE(Find(WindowKind::Text)->ParentFrame()->isMaximized());
+    EXPECT_EQ(Find(WindowKind::Text)->ParentFrame()->geometry(), place);
+}
+
 TEST_F(LiveWindows, ALayoutWithoutWindowsReplacesNoneAndIsNoSuccess)
 {
     ASSERT_TRUE(RunCommand(Cmd::CloseAllWindows));

@@ -180,6 +180,8 @@ public:
             frame.showMinimized();
         else if (state == FrameShowState::Maximized)
             frame.showMaximized();
+        else // The area has maximised it if it was activated behind a maximised one.
+            frame.showNormal();
     }
 
 private:
