@@ -61,6 +61,10 @@ TEST(NumberReader, ReadsWhatAPersonReads)
         {"1\xC2\xA0"
          "234 kg",
          1234, 1234, 1234},
+        {"12\xA0"
+         "345",
+         12345, 12345, 12345},
+        {"12 345 kg", 12345, 12345, 12345},
         {"1\xE2\x80\xAF"
          "234\xE2\x80\xAF"
          "567,8",
@@ -91,7 +95,9 @@ TEST(NumberReader, ReadsWhatAPersonReads)
         {"21.5:22.5", 21.5, None, None},
         {"21.5-3.2", 21.5, None, None},
         {"105 12 7", 105, None, None},
-        {"105 112 107", None, 105112107, 105112107},
+        {"105 112 107", 105, 105112107, 105112107},
+        {"98 100.2 99.7", 98, None, None},
+        {"850 862 C", 850, 850862, 850862},
         // No numbers, or damaged ones.
         {"", None, None, None},
         {"OVER", None, None, None},
@@ -170,6 +176,8 @@ TEST(NumberReader, ALengthMayCutDecimalsOrOneValueOfSeveral)
         {"105 112 107", 0, 4, 105},
         {"105,112,107", 0, 4, 105},
         {"12 850 kg", 0, 3, None},
+        {"12 345 678 kg", 0, 6, None},
+        {"- 105,112,107", 0, 5, -105},
         // Behind a comma.
         {"T,21,5 C", 2, 8, 21.5},
         {"105,12,7", 4, 8, 12},
@@ -177,6 +185,10 @@ TEST(NumberReader, ALengthMayCutDecimalsOrOneValueOfSeveral)
         {"15:00:00,21,5", 9, 8, 21.5},
         {"7,105,112,107", 2, 8, 105},
         {"Q,229,002.74,M", 2, 5, 229},
+        {"Q,,229,002.74,M", 3, 5, 229},
+        {"DATA,215,450", 5, 8, 215},
+        {"ST,+1,234.5 kg", 3, 12, 1234.5},
+        {"ST,+2,51E+02", 3, 12, 251},
     };
     for (const auto& test : cases)
         ExpectValue(ReadNumberWithin(test.text, test.start, test.length), test.value, test.text);
