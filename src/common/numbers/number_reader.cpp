@@ -3,10 +3,10 @@
 #include "common/numbers/number_scanner.h"
 #include "common/strings/characters.h"
 
+#include <QRegularExpression>
 #include <QVarLengthArray>
 
 #include <algorithm>
-#include <array>
 #include <cmath>
 #include <span>
 #include <utility>
@@ -246,63 +246,33 @@ bool HasUnitAt(QByteArrayView text, qsizetype at)
            character == '[';
 }
 
-/// A date, a time or the like, whose first part ends at the place.
-bool IsDateOrTime(QByteArrayView text, QByteArrayView first, qsizetype at)
+/// Whether what stands there begins as the pattern says.
+bool Fits(const QRegularExpression& pattern, QByteArrayView text, qsizetype at)
 {
-    const char separator = CharacterAt(text, at);
-    if (!QByteArrayView(":-/").contains(separator) || !IsDigitAt(text, at + 1))
-        return false;
-    std::array<qsizetype, 3> sizes = {first.size(), 0, 0};
-    for (std::size_t part = 1; part < sizes.size() && CharacterAt(text, at) == separator; ++part) {
-        const qsizetype start = ++at;
-        while (IsAsciiLetterOrDigit(static_cast<unsigned char>(CharacterAt(text, at))))
-            ++at;
-        sizes[part] = at - start;
-    }
-    const auto [one, two, three] = sizes;
-    if (separator == ':')
-        return one <= 2 && two == 2 && (three == 0 || three == 2);
-    constexpr qsizetype YearSize = 4;
-    return two <= 2 && IsDigitAt(text, at - 1) &&
-           (one == YearSize ? three == 1 || three == 2 : one <= 2 && (three == 2 || three == YearSize));
+    constexpr qsizetype ExaminedLength = 30;
+    const QString start = QString::fromLatin1(text.sliced(at, std::min(text.size() - at, ExaminedLength)));
+    return pattern.match(start, 0, QRegularExpression::NormalMatch, QRegularExpression::AnchorAtOffsetMatchOption)
+        .hasMatch();
 }
 
-/// Whether what follows makes another number or none of the digits before: "12?73", "0x1F", "1.5E", "12.5-".
+/// A date, a time or the like.
+bool IsDateOrTime(QByteArrayView text, qsizetype at)
+{
+    static const QRegularExpression pattern(QString(R"(\d\d?:\d%1(?!%1)(:%1%1(?!%1)|(?!:%1)))"
+                                                    R"(|(\d{4}([-/])\d%1?\3%1?|\d\d?([-/])\d%1?\4(%1%1)?%1)\d(?!%1))")
+                                                .arg("[A-Za-z0-9]"));
+    return Fits(pattern, text, at);
+}
+
+/// Whether what follows makes another number or none of the digits before: "12?73", "0x1F", "1.5E", "12.5-" and
+/// "1.5 x 10^3".
 bool IsSpoiltAt(QByteArrayView text, qsizetype at)
 {
-    const char next = CharacterAt(text, at);
-    const char second = CharacterAt(text, at + 1);
-    const qsizetype apart = SkipBlanks(text, at);
-    if (QByteArrayView("xX*").contains(CharacterAt(text, apart)) &&
-        text.sliced(SkipBlanks(text, apart + 1)).startsWith("10^"))
-        return true;
-    switch (next) {
-    case '?':
-        return true;
-    case '.':
-    case ',':
-        return IsDigitAt(text, at + (second == '?' ? 2 : 1)) && (next == '.' || second == '?');
-    case 'e':
-    case 'E':
-        return !IsAsciiLetter(static_cast<unsigned char>(second)) && !IsHigh(second);
-    case '-': {
-        const qsizetype behind = SkipBlanks(text, at + 1);
-        return !IsDigitAt(text, behind) && !(CharacterAt(text, behind) == '.' && IsDigitAt(text, behind + 1));
-    }
-    case ' ':
-        return (CharacterAt(text, apart) == 'E' || CharacterAt(text, apart) == 'e') && IsDigitAt(text, apart + 1);
-    case 'x':
-    case 'X':
-        return HexDigitValue(static_cast<unsigned char>(second)) >= 0;
-    default:
-        break;
-    }
-    if (apart != at)
-        return false;
-    while (IsHigh(CharacterAt(text, at)))
-        ++at;
-    const bool isDamage = IsHigh(next) || (at < text.size() && QByteArrayView("'!$@^`~_\0", 9).contains(next));
-    return isDamage && IsDigitAt(text, IsHigh(next) ? at : at + 1);
+    static const QRegularExpression pattern(
+        QString(R"(\?|\.\??\d|,\?\d|[eE](?![A-Za-z\x80-\xFF])| %1*[eE]\d|-(?!%1*\.?\d)|[xX][0-9A-Fa-f])"
+                R"(|%1*[xX*]%1*10\^|(?!%1)[\x80-\xFF]+\d|['!$@^`~_\0]\d)")
+            .arg(R"((?:\xC2?\xA0|\xE2\x80[\x89\xAF]| ))"));
+    return Fits(pattern, text, at);
 }
 
 /// Behind a comma and a number, not only digits as those of a date. Behind one and a word, or nothing, too, unless a
@@ -370,7 +340,7 @@ std::optional<TextNumber> Read(QByteArrayView text, qsizetype start, DecimalChar
     }
     const bool isBare = sign == 0 && !QByteArrayView("+-").contains(CharacterAt(text, start - 1)) &&
                         !meaning->hasDecimals && meaning->wholeGroups == 1 && exponent.isEmpty();
-    if (IsSpoiltAt(text, end) || (isBare && IsDateOrTime(text, groups.front().digits, end)))
+    if (end < text.size() && (IsSpoiltAt(text, end) || (isBare && IsDateOrTime(text, at))))
         return std::nullopt;
     const double value = LeadingDouble(QByteArrayView(number.data(), number.size()));
     if (!std::isfinite(value))

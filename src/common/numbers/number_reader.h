@@ -2,7 +2,7 @@
 
 // Numbers as instruments, other programs and people write them: the one reader for texts that this program did not
 // write. It reads what a person reads, and nothing where he would be in doubt. Any thread; nothing allocates for a
-// usual number. The text is in ASCII, Latin-1 or UTF-8.
+// number that ends its text. The text is in ASCII, Latin-1 or UTF-8.
 
 #include <QByteArrayView>
 
