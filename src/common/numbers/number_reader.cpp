@@ -264,12 +264,12 @@ bool IsDateOrTime(QByteArrayView text, qsizetype at)
     return Fits(pattern, text, at);
 }
 
-/// Whether what follows makes another number or none of the digits before: "12?73", "0x1F", "1.5E", "12.5-" and
-/// "1.5 x 10^3".
+/// Whether what follows makes another number or none of the digits before: "12?73", "0x1F", "1.5E", "12.5-", "7..1",
+/// "1.5 x 10^3" and, from old compilers, "1.#QNAN".
 bool IsSpoiltAt(QByteArrayView text, qsizetype at)
 {
     static const QRegularExpression pattern(
-        QString(R"(\?|\.\??\d|,\?\d|[eE](?![A-Za-z\x80-\xFF])| %1*[eE]\d|-(?!%1*\.?\d)|[xX][0-9A-Fa-f])"
+        QString(R"(\?|\.#|,#[IQ]N|\.[.?]?\d|,\?\d|[eE](?![A-Za-z\x80-\xFF])| %1*[eE]\d|-(?!%1*\.?\d)|[xX][0-9A-Fa-f])"
                 R"(|%1*[xX*]%1*10\^|(?!%1)[\x80-\xFF]+\d|['!$@^`~_\0]\d)")
             .arg(R"((?:\xC2?\xA0|\xE2\x80[\x89\xAF]| ))"));
     return Fits(pattern, text, at);
@@ -305,7 +305,9 @@ std::optional<TextNumber> Read(QByteArrayView text, qsizetype start, DecimalChar
 
     const Groups groups = TakeGroups(text, at);
     const qsizetype groupsEnd = EndOf(text, groups.back());
-    QByteArrayView exponent = ExponentAt(text, groupsEnd);
+    // "1.E+02" has a point without decimals.
+    const bool hasBarePoint = groups.size() == 1 && CharacterAt(text, groupsEnd) == '.';
+    QByteArrayView exponent = ExponentAt(text, groupsEnd + hasBarePoint);
     const bool hasExponent = !exponent.isEmpty();
     const bool hasUnit = !hasExponent && HasUnitAt(text, groupsEnd);
     std::optional<Meaning> meaning = Meaning{};

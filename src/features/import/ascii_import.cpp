@@ -74,11 +74,11 @@ bool HasNumber(std::span<const QByteArrayView> fields)
         fields, [](QByteArrayView field) { return ReadCellNumber(field, DecimalCharacter::Point).has_value(); });
 }
 
-/// As opposed to a text such as "OVER", a time, a date or an address, which are no values.
+/// As opposed to a text such as "OVER" or "1.#QNAN", a time, a date or an address, which are no values.
 bool IsDamagedNumber(QByteArrayView field)
 {
     static const QRegularExpression pattern(
-        R"(^[" +\-.,]*(?!\d+:\d\d|\d{1,4}([-/.])\d\d?\1\d{1,4}(?!\d)|\d+(\.\d+){3}"?$)\d)");
+        R"(^[" +\-.,]*(?!1[.,]#|\d+:\d\d|\d{1,4}([-/.])\d\d?\1\d{1,4}(?!\d)|\d+(\.\d+){3}"?$)\d)");
     return pattern.match(QString::fromLatin1(field)).hasMatch() && !ReadCellNumber(field, DecimalCharacter::Point);
 }
 

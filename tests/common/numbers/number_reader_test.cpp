@@ -49,6 +49,8 @@ TEST(NumberReader, ReadsWhatAPersonReads)
         {"+1.2500 E+02", 125, 125, 125},
         {"12,5e-3 bar", 0.0125, 0.0125, 0.0125},
         {"1.5D+02", 150, 150, 150},
+        {"1.E+02", 100, 100, 100},
+        {"5.E-03 V", 0.005, 0.005, 0.005},
         // Thousands.
         {"1.234", 1.234, 1.234, 1234},
         {"1,234", 1.234, 1234, 1.234},
@@ -109,6 +111,9 @@ TEST(NumberReader, ReadsWhatAPersonReads)
         {"12?73", None, None, None},
         {"12.7?", None, None, None},
         {"12.?7", None, None, None},
+        {"7..1", None, None, None},
+        {"1.#QNAN", None, None, None},
+        {"-1,#IND", None, None, None},
         {"12\xB2"
          "73",
          None, None, None},
