@@ -189,7 +189,9 @@ std::optional<Meaning> AsOneNumber(const Groups& groups, DecimalCharacter known,
     const bool hasDecimals = thousands + 1 == more && IsMark(last) && last != separator;
     if (thousands == 0 || hasExponent || (thousands < more && !hasDecimals) || IsAddress(groups))
         return std::nullopt;
-    return Meaning{thousands + 1, hasDecimals, hasDecimals ? MarkOf(last) : DecimalCharacter::Unknown};
+    // Of "1.234.567" the other mark would stand before decimals.
+    const char decimalMark = hasDecimals ? last : separator == '.' ? ',' : separator == ',' ? '.' : '\0';
+    return Meaning{thousands + 1, hasDecimals, MarkOf(decimalMark)};
 }
 
 std::optional<Meaning> AsFirstOfList(const Groups& groups)

@@ -306,12 +306,18 @@ bool AsciiLineParser::Accept(const TimeFields& time)
 
 void ShownDecimals::Add(QByteArrayView cell)
 {
-    const std::optional<TextNumber> number = ReadCellNumber(cell, DecimalCharacter::Unknown);
-    m_hasPoint |= number && number->shown == DecimalCharacter::Point;
-    m_hasComma |= number && number->shown == DecimalCharacter::Comma;
+    const std::optional<TextNumber> number = ReadCellNumber(cell, DecimalCharacter::Point);
+    if (!number)
+        return;
+    m_hasPoint |= number->shown == DecimalCharacter::Point;
+    m_hasComma |= number->shown == DecimalCharacter::Comma;
+    const QByteArrayView written = cell.first(number->end);
+    m_mayHavePoint |= m_hasPoint || written.contains('.');
+    m_mayHaveComma |= m_hasComma || written.contains(',');
+    m_hasWholeNumber |= number->value != 0 && !written.contains('.') && !written.contains(',');
     constexpr qsizetype GroupSize = 3;
     const char* const digits = std::ranges::find_if(cell, [](char each) { return IsAsciiDigit(each); });
-    m_hasPlainThousands |= number && CountDigits({digits, cell.end()}) > GroupSize;
+    m_hasPlainThousands |= CountDigits({digits, cell.end()}) > GroupSize;
 }
 
 DecimalChar ShownDecimals::Choose(DecimalChar usual) const

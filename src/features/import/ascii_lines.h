@@ -52,16 +52,26 @@ private:
     std::vector<QByteArrayView> m_fields;
 };
 
-/// Learns from the cells of a file which decimal character it has.
+/// Learns from the cells of a file or a column how it writes its numbers.
 class ShownDecimals {
 public:
     void Add(QByteArrayView cell);
     /// The usual one, unless they show the other alone.
     DecimalChar Choose(DecimalChar usual) const;
+    /// Whether it may stand before decimals: it does in a number, or the other parts thousands.
+    bool MayHave(DecimalChar character) const
+    {
+        return character == DecimalChar::Point ? m_mayHavePoint : m_mayHaveComma;
+    }
+    /// One is "987", so that "1.234" may be another one.
+    bool HasWholeNumber() const { return m_hasWholeNumber; }
     /// One is "1234", so that "1.234" is another number.
     bool HasPlainThousands() const { return m_hasPlainThousands; }
 
 private:
+    bool m_mayHavePoint = false;
+    bool m_mayHaveComma = false;
+    bool m_hasWholeNumber = false;
     bool m_hasPlainThousands = false;
     bool m_hasPoint = false;
     bool m_hasComma = false;

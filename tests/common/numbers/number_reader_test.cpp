@@ -145,6 +145,7 @@ TEST(NumberReader, TellsWhereTheNumberEndsAndWhichDecimalCharacterItShows)
     EXPECT_EQ(number->end, 8);
     EXPECT_EQ(number->shown, Comma);
     EXPECT_EQ(ReadCellNumber("1.234,5", Point)->shown, Comma);
+    EXPECT_EQ(ReadCellNumber("1.234.567", Point)->shown, Comma);
     for (const QByteArrayView text : {"5", "1.234", "1,234"})
         EXPECT_EQ(ReadCellNumber(text, Comma)->shown, Unknown) << text.data();
 }
