@@ -309,6 +309,7 @@ void ShownDecimals::Add(QByteArrayView cell)
     const std::optional<TextNumber> number = ReadCellNumber(cell, DecimalCharacter::Point);
     if (!number)
         return;
+    m_hasNumber = true;
     m_hasPoint |= number->shown == DecimalCharacter::Point;
     m_hasComma |= number->shown == DecimalCharacter::Comma;
     const QByteArrayView written = cell.first(number->end);

@@ -58,6 +58,7 @@ public:
     void Add(QByteArrayView cell);
     /// The usual one, unless they show the other alone.
     DecimalChar Choose(DecimalChar usual) const;
+    bool HasNumber() const { return m_hasNumber; }
     /// Whether it may stand before decimals: it does in a number, or the other parts thousands.
     bool MayHave(DecimalChar character) const
     {
@@ -69,6 +70,7 @@ public:
     bool HasPlainThousands() const { return m_hasPlainThousands; }
 
 private:
+    bool m_hasNumber = false;
     bool m_mayHavePoint = false;
     bool m_mayHaveComma = false;
     bool m_hasWholeNumber = false;

@@ -416,6 +416,8 @@ TEST_F(FileDevice, WhatCannotBeReadWholeStaysAndIsReported)
     EXPECT_THAT(Cycle(), ElementsAre("3: 3"));
     Drop("oven-quoted.csv", "\"24.12.24 10:00:04\";\"7.5\"\n");
     EXPECT_THAT(Cycle(), ElementsAre("4: 7.5"));
+    Drop("oven-texts.csv", "24.12.24 10:00:05 8;12-3456;1.#QNAN\n24.12.24 10:00:06 9;0x0F;7\n");
+    EXPECT_THAT(Cycle(), ElementsAre("5: 8", "6: 9"));
 
     Drop("oven-damaged.csv", "Oven 7\n24.12.24 10:00:01;5;1\n24.12.24 10:00:02;5;12?73\n");
     Drop("oven-months.csv", Lines({1}) + "12.24.24 10:00:02 5\n");
