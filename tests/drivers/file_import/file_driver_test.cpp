@@ -435,7 +435,7 @@ TEST_F(FileDevice, AnOddRowCostsNoOther)
 {
     UseSources({{"oven", 2}});
     const QByteArray rows = Lines({1, 2}, "7;");
-    const QByteArray odd[] = {"2 records\n", "24.12.24 10:0", "24.12.24 10:00:03 7\n", QByteArray(64, '\0')};
+    const QByteArray odd[] = {"2 records\n", "24.12.24 10:0", "24.12.24 10:00:03 7", QByteArray(64, '\0')};
     for (const QByteArray& each : odd) {
         Drop("oven.csv", each.endsWith('\n') ? Lines({1}, "7;") + each + Lines({2}, "7;") : rows + each);
         EXPECT_THAT(Cycle(60), ElementsAre("1: 7 1", "2: 7 2")) << each.constData();
