@@ -1,6 +1,5 @@
 #include "drivers/file_import/file_driver.h"
 
-#include "common/time/locale_settings.h"
 #include "drivers/file_import/fd_thread.h"
 #include "drivers/kit/device_channels.h"
 #include "engine/devices/connection/device_connection.h"
@@ -20,8 +19,7 @@ DriverAnswer FileDriver::SetDefaults(const DriverCall& call)
 {
     call.ChangeSettings().interfaceType = InterfaceType::INTERN;
     const DriverAnswer answer = DriverWithSettings::SetDefaults(call);
-    if (TheLocaleSettings().decimalSeparator == ',')
-        SettingsOf(call.own).asciiImport.decimalChar = DecimalChar::Comma;
+    SettingsOf(call.own).asciiImport = PresetAsciiImportSettings();
     return answer;
 }
 

@@ -9,7 +9,6 @@
 #include "common/strings/characters.h"
 #include "common/system/program_folders.h"
 #include "common/time/clock.h"
-#include "common/time/locale_settings.h"
 #include "engine/devices/table/device_types.h"
 #include "engine/hooks/script_host.h"
 #include "engine/hooks/script_kinds.h"
@@ -139,7 +138,8 @@ private:
             return std::ranges::find(settings.fieldKinds, TimeFieldKind::Day) != settings.fieldKinds.end();
         };
         return m_settings.delimiter == other.delimiter &&
-               (!m_settings.useDateTime || hasDate(other) || !hasDate(m_settings)) &&
+               (!m_settings.useDateTime ||
+                ((hasDate(other) || !hasDate(m_settings)) && (IsMonthFirst(other) || !IsMonthFirst(m_settings)))) &&
                CountRows(m_settings, position) >= CountRows(other, position);
     }
 
@@ -420,9 +420,9 @@ DecimalChar FindDecimalChar(const QString& filePath, const AsciiImportSettings& 
 std::optional<AsciiImportSettings> AskSettings(const QString& filePath)
 {
     const QString path = JoinPath(GetProgramFolders().work, SettingsFileName);
-    AsciiImportSettings settings;
+    AsciiImportSettings settings = PresetAsciiImportSettings();
+    const DecimalChar usual = settings.decimalChar;
     ReadAsciiImportSettings(settings, path);
-    const DecimalChar usual = TheLocaleSettings().decimalSeparator == ',' ? DecimalChar::Comma : DecimalChar::Point;
     settings.decimalChar = FindDecimalChar(filePath, settings, usual);
     if (!Connected<AsciiImportEditor>().Edit(settings))
         return std::nullopt;

@@ -20,7 +20,7 @@ using FieldKinds = decltype(AsciiImportSettings::fieldKinds);
 const QRegularExpression& RowStart()
 {
     static const QRegularExpression pattern(
-        R"(^(?:"(?:(?<first>\d+)\D(?<second>\d+)\D\d+(?: |"[\t;,]"))?\d\d\D\d\d\D\d\d(?:[.,]\d+)?"|(?<seconds>\d+[.,]\d{9})))"
+        R"(^(?:"(?:(?<first>\d+)(?<mark>\D)(?<second>\d+)\D\d+(?: |"[\t;,]"))?\d\d\D\d\d\D\d\d(?:[.,]\d+)?"|(?<seconds>\d+[.,]\d{9})))"
         R"((?<separator>[\t;,])(?<events>"(?:[^"]|"")*"\k<separator>)?)");
     return pattern;
 }
@@ -30,11 +30,6 @@ const QRegularExpression& NumbersWithoutTime()
 {
     static const QRegularExpression pattern(R"(^([\t;,])(?<events>""\1)?"\d+"(\1"\d+")*$)");
     return pattern;
-}
-
-bool IsMonthFirst(const AsciiImportSettings& settings)
-{
-    return std::ranges::find(settings.fieldKinds, Month) < std::ranges::find(settings.fieldKinds, Day);
 }
 
 /// Learns from the first row, whose separators stand between all its cells.
@@ -59,7 +54,7 @@ bool ReadDateOrder(const QRegularExpressionMatch& row, bool isMonthFirst, Export
     const bool isDaySecond = row.capturedView(u"second").toInt() > MonthsPerYear;
     if (isYearFirst)
         layout.settings.fieldKinds = {Year4, Month, Day, Hour, Minute, Second};
-    else if (isDaySecond || (isMonthFirst && !isDayFirst))
+    else if (isDaySecond || (isMonthFirst && !isDayFirst && row.capturedView(u"mark") != u"."))
         layout.settings.fieldKinds = {Month, Day, Year4, Hour, Minute, Second};
     else
         layout.settings.fieldKinds = {Day, Month, Year4, Hour, Minute, Second};
@@ -67,6 +62,11 @@ bool ReadDateOrder(const QRegularExpressionMatch& row, bool isMonthFirst, Export
 }
 
 } // namespace
+
+bool IsMonthFirst(const AsciiImportSettings& settings)
+{
+    return std::ranges::find(settings.fieldKinds, Month) < std::ranges::find(settings.fieldKinds, Day);
+}
 
 std::optional<ExportLayout> FindExportLayout(TextLines& lines, const AsciiImportSettings& settings)
 {

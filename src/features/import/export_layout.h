@@ -16,5 +16,8 @@ struct ExportLayout {
     std::int64_t position = 0; ///< Of the first row.
 };
 
+/// Whether dates have the month before the day.
+bool IsMonthFirst(const AsciiImportSettings& settings);
+
 /// Looks for one from the next line on. The settings tell what it does not: the order of a date and the sample rate.
 std::optional<ExportLayout> FindExportLayout(TextLines& lines, const AsciiImportSettings& settings);

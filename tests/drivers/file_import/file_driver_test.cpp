@@ -1,5 +1,6 @@
 #include "common/log/log.h"
 #include "common/time/clock.h"
+#include "common/time/locale_settings.h"
 #include "drivers/file_import/fd_thread.h"
 #include "drivers/file_import/file_driver.h"
 #include "engine/acquisition/engine/project_control.h"
@@ -544,6 +545,17 @@ TEST_F(FileDevice, DeviceFilesAreMatchedByTheirExactId)
     Drop("c.txt", Protocol("12345", "3;4"));
     EXPECT_THAT(Cycle(), ElementsAre("1: 3 4"));
     EXPECT_THAT(FilesIn("in"), ElementsAre("a.dds"));
+}
+
+TEST_F(FileDevice, ANewDeviceExpectsDatesAndNumbersAsTheUserWritesThem)
+{
+    TheLocaleSettings() = {.dateOrder = DateOrder::MonthDayYear, .decimalSeparator = ','};
+    SendDeviceCommand(DEV_CMD_SET_DEFAULTS, index);
+    TheLocaleSettings() = {};
+    const AsciiImportSettings& preset = FileDriver::SettingsOf(device).asciiImport;
+    EXPECT_EQ(preset.fieldKinds[0], TimeFieldKind::Month);
+    EXPECT_EQ(preset.fieldKinds[1], TimeFieldKind::Day);
+    EXPECT_EQ(preset.decimalChar, DecimalChar::Comma);
 }
 
 TEST_F(FileDevice, SettingsSurviveTheConfigurationFile)

@@ -209,7 +209,7 @@ TEST_F(Import, TimesOfOneDigitAreReadAndThoseOfAnotherFormAreNone)
     EXPECT_FALSE(Ascii(monthsFirst, {}, {IMPORT_HIDDEN_PROJECT, IMPORT_WHOLE_FILE}));
 }
 
-TEST_F(Import, TheDecimalCharacterIsPresetByTheFileElseByTheUsersHabit)
+TEST_F(Import, FormsArePresetByTheFileElseByTheUsersHabit)
 {
     struct Editor : AsciiImportEditor {
         bool Edit(AsciiImportSettings& settings) override
@@ -230,6 +230,13 @@ TEST_F(Import, TheDecimalCharacterIsPresetByTheFileElseByTheUsersHabit)
     EXPECT_EQ(preset("24.12.24 13:05:09 20;5\n"), DecimalChar::Point);
     TheLocaleSettings().decimalSeparator = ',';
     EXPECT_EQ(preset("24.12.24 13:05:09 20;5\n"), DecimalChar::Comma);
+
+    QFile::remove(TestPath("#AsciiImport.inf"));
+    TheLocaleSettings() = {.dateOrder = DateOrder::MonthDayYear};
+    for (const char* own : {"\"12/04/2024 13:05:09\";1.5\n", "\"04.12.2024 13:05:09\";1.5\n"}) {
+        preset(own);
+        EXPECT_EQ(Scans(1), QStringList("!-1.728e+06: 1.5")) << own;
+    }
     TheLocaleSettings() = {};
 }
 

@@ -6,6 +6,7 @@
 #include "common/format.h"
 #include "common/numbers/number_scanner.h"
 #include "common/strings/stored_text.h"
+#include "common/time/locale_settings.h"
 #include "engine/project/import/text_lines.h"
 #include "engine/settings/startup/startup_settings.h"
 #include "platform/code_page.h"
@@ -41,6 +42,16 @@ void ParseStartTime(const QString& line, TimeValue& time)
 }
 
 } // namespace
+
+AsciiImportSettings PresetAsciiImportSettings()
+{
+    AsciiImportSettings settings;
+    if (TheLocaleSettings().decimalSeparator == ',')
+        settings.decimalChar = DecimalChar::Comma;
+    if (TheLocaleSettings().dateOrder == DateOrder::MonthDayYear)
+        std::swap(settings.fieldKinds[0], settings.fieldKinds[1]);
+    return settings;
+}
 
 QByteArray FormatAsciiImportSettings(const AsciiImportSettings& settings)
 {

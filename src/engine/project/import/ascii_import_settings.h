@@ -52,6 +52,9 @@ struct AsciiImportSettings {
     bool operator==(const AsciiImportSettings&) const = default;
 };
 
+/// For files that are written as the user writes dates and numbers.
+AsciiImportSettings PresetAsciiImportSettings();
+
 QByteArray FormatAsciiImportSettings(const AsciiImportSettings& settings);
 /// Moves the cursor past the settings' lines. What they lack keeps its value.
 void ParseAsciiImportSettings(AsciiImportSettings& settings, TextCursor& text);
