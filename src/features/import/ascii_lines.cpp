@@ -235,7 +235,8 @@ AsciiLineParser::Result AsciiLineParser::Parse(QByteArrayView line)
         return m_isNoSuchTime ? Result::NoSuchTime : Result::NoScan;
     const char delimiter = static_cast<char>(m_settings.delimiter);
     SplitFields(line, delimiter, m_fields);
-    if (m_settings.beginsWithBlankColumn && delimiter == ' ' && line.startsWith(' '))
+    const qsizetype values = std::ssize(m_fields) - m_fields.back().isEmpty();
+    if (m_settings.beginsWithBlankColumn && values < m_settings.columns && delimiter == ' ' && line.startsWith(' '))
         m_fields.insert(m_fields.begin(), QByteArrayView());
     return Result::Fields;
 }

@@ -443,10 +443,10 @@ TEST_F(FileDevice, AnOddRowCostsNoOther)
     }
 }
 
-/// For former versions, the blanks that align the values began with a column of their own.
+/// For some former versions, the blanks that align the values began with a column of their own.
 TEST_F(FileDevice, ExistingDevicesKeepTheColumnsOfAlignedFiles)
 {
-    const QByteArray aligned = "24.12.24 10:00:01    21.5  1013.2\n";
+    const QByteArray aligned = "24.12.24 10:00:01    21.5  1013.2 \n";
     settings.asciiImport.delimiter = ' ';
     UseSources({{"oven", 3}});
     Drop("oven.csv", aligned);
@@ -461,6 +461,10 @@ TEST_F(FileDevice, ExistingDevicesKeepTheColumnsOfAlignedFiles)
         Drop("oven.csv", aligned);
         EXPECT_THAT(Cycle(60) + Cycle(60), ElementsAre(isFormer ? "1: 0 21.5 1013.2" : "1: 21.5 1013.2 -"));
     }
+    FileDriver::SettingsOf(device).sources = {{"oven", 2}};
+    worker.Prepare(index, FileDriver::SettingsOf(device));
+    Drop("oven.csv", aligned);
+    EXPECT_THAT(Cycle(60) + Cycle(60), ElementsAre("1: 21.5 1013.2 -"));
 }
 
 TEST_F(FileDevice, AnInstrumentThatIsScannedBesideAFileServesOtherProjectsWhileNoFileComes)

@@ -45,9 +45,10 @@ struct AsciiImportSettings {
     double sampleRate = 10;  ///< Seconds between lines without date and time.
     TimeValue startTime = 0; ///< Of the first such line; 0: now. Set by scripts, and not stored.
     QString scriptPath = {};
-    /// Blanks before the first value stand for a column of their own. So have devices of former versions counted, for
-    /// which alone it is stored.
+    /// Where a line has fewer values than the file has columns, blanks before the first stand for one of its own. So
+    /// have devices of former versions counted, for which alone it is stored.
     bool beginsWithBlankColumn = false;
+    int columns = 0; ///< As far as they are known.
 
     bool operator==(const AsciiImportSettings&) const = default;
 };
