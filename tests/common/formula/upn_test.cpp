@@ -101,7 +101,7 @@ TEST(Formula, ComputesOperatorsAndFunctions)
         {"GE(2,2,7,8)", 7},
         {"EQ(1,1.00005,7,8)", 7},
         {"AND(1,2,0)", 0},
-        {"OR(0,0,X)", 1},
+        {"OR(0,0,-X)", 1},
         {"XOR(2,2,1)", 1},
         {"XOR(2,2)", 0},
         {"NOT(0)", 1},

@@ -42,7 +42,7 @@ TEST(RecorderBlocks, AreJudgedAndReadWithinTheirBounds)
     EXPECT_EQ(MakeAlarmWord(1, 0, 0x15, 7), 0x5301);
     EXPECT_EQ(MapAlarmNibbles(0x0621), 0x0421);
     EXPECT_THAT((std::array{RecorderValueStatus16(0x7FFE), RecorderValueStatus16(0x7FFF), RecorderValueStatus16(0x8001),
-                            RecorderValueStatus32(0x80028002), RecorderValueStatus32(0x80058006)}),
+                            RecorderValueStatus32(0x80058005), RecorderValueStatus32(0x80058006)}),
                 ElementsAre(ValueStatus::Valid, ValueStatus::Overflow, ValueStatus::Underflow, ValueStatus::Error,
                             ValueStatus::Valid));
     EXPECT_THAT((std::array{CountScansInSpan(0.3, 0.1, 20), CountScansInSpan(0.01, 1, 20),

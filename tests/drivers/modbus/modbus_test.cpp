@@ -187,7 +187,7 @@ TEST_P(Modbus, ReadsEveryFormat)
          -10},
         {{.format = INT32S24}, {0xAB01, 2}, 65538},
         {{.format = MOD10_3}, {4567, 9123, 7}, 1234567},
-        {{.format = MOD10_4, .divisor = 1000000}, {0, 4500, 123, 0}, 12345},
+        {{.format = MOD10_4, .divisor = 1000000}, {0, 4500, 123, 1}, 1012345},
     };
     std::vector<float> expected;
     int offset = 0;

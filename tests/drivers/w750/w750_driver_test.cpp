@@ -313,6 +313,8 @@ TEST_F(W750Network, ACounterThatMissedItsSetupHasNoValueUntilItGetsIt)
     takeRegisters(0x10000);
     clock.Advance(60);
     EXPECT_TRUE(Eventually([this] { return Scan() == "CI1=0"; }));
+    unit->SetInputs(0, {0, 15000});
+    EXPECT_EQ(Scan(), "CI1=1.5");
     EXPECT_EQ(Written(), "200=2");
 }
 
@@ -365,10 +367,11 @@ TEST_F(W750Network, ARowWithOtherModulesInItsPlacesAfterAnOutageHasNoValuesAndSw
 
 TEST_F(W750Network, AControllerWithoutAModuleListIsReadAsConfigured)
 {
-    SetModules(8202, {{.identifier = 467}, {.identifier = 0x8201}});
-    unit->SetInputs(0x4000, {0x7FFF, 0x8000, 2});
+    SetModules(8202, {{.identifier = 467}, {.identifier = 0x9001}, {.identifier = 0x8201}});
+    unit->SetInputs(0x4000, {0x7FFF, 0x8000, 2, 1});
     ASSERT_EQ(Prepare(), DEV_STATUS_CONTINUE);
-    EXPECT_EQ(Scan(), "AI1=10 AI2=-10 DI1=0 DI2=1");
+    EXPECT_EQ(Scan(), "AI1=10 AI2=-10 DI1=0 DI2=1 DI3=0 DI4=0 DI5=0 DI6=0 DI7=0 DI8=0 DI9=0 DI10=0 "
+                      "DI11=0 DI12=0 DI13=0 DI14=0 DI15=0 DI16=0 DI17=1 DI18=0");
 }
 
 /// Plays a 493 at the first word of both images, and a 494 and a 495 behind it, which show what was selected.
@@ -405,6 +408,12 @@ TEST_F(W750Network, APowerModuleIsAskedForItsQuantitiesInTurn)
                       "U7=0.01 I7=0.0004 P7=0.64 E7=3.5 RP7=0.13 AP7=0.1 F7=0.022 CP7=0.16 "
                       "U8=0.02 I8=0.0005 P8=0.65 E8=4 RP8=0.14 AP8=0.11 F8=0.023 CP8=0.17 "
                       "U9=0.03 I9=0.0006 P9=0.66 E9=4.5 RP9=0.15 AP9=0.12 F9=0.024 CP9=0.18");
+
+    settings.modules[0].variant = settings.modules[1].variant = 1; // for 5 A
+    SendDeviceCommand(DEV_CMD_END_MEASUREMENT, index);
+    ASSERT_EQ(SendDeviceCommand(DEV_CMD_PREPARE_MEASUREMENT, index), DEV_STATUS_CONTINUE);
+    EXPECT_TRUE(Scan().startsWith("U1=20 I1=0.5 P1=150 "));
+    EXPECT_TRUE(Scan().contains(" U4=0.01 I4=0.002 P4=3.2 "));
 }
 
 TEST_P(W750Coupler, APowerModuleTellsItsTypeAndCurrentRange)

@@ -224,6 +224,23 @@ TEST_F(Export, AveragingEndsWithExactlyThePendingScansAndThinningKeepsTheLastVal
     EXPECT_EQ(rows(1, 12, 3), "10\",1.0\r\n13\",3.0\r\n16\",7.0\r\n19\",10.0\r\n");
 }
 
+TEST_F(Export, AMeanWeighsEachScanByTheTimeThatItStandsFor)
+{
+    project->settings.reduction = {.type = ReductionType::Controlled,
+                                   .intervalSaving = true,
+                                   .interval = 10,
+                                   .alarmSaving = true,
+                                   .saveMeans = true};
+    Prepare();
+    Scan(Start, {{0, 1}, {}});
+    Scan(Start + 10, {{0, 1}, {}});
+    Scan(Start + 12, {{0, 11}, {}});
+    Flush();
+    EXPECT_EQ(Exported({.type = ExportType::Ascii, .index = ExportIndex::None, .scansPerRow = 3, .items = NoHeader},
+                       {.channels = {1}}),
+              "1.9\r\n");
+}
+
 TEST_F(Export, AMeanIsOfOneMeasurementThoughOfSeveralAutomaticFiles)
 {
     constexpr int SectionStart = 1;

@@ -233,6 +233,7 @@ TEST_F(Polling, SuspendedDevicesAndHeldChannelsAreMarked)
     meter.Record().suspendSupported = true;
     project->channels[1].settings.dataMode = DataMode::Off;
     Start();
+    project->channels[1].settings.dataMode = DataMode::Hold;
     for (const SuspendMode mode : {SuspendMode::Skipped, SuspendMode::Running, SuspendMode::Suspended}) {
         ASSERT_TRUE(SuspendDevice(meter.Index(), mode));
         engine.Run(1);

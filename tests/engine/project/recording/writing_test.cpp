@@ -204,7 +204,9 @@ TEST_F(Writing, ChangedValuesFollowEachChannelsRule)
     }
     Prepare();
     for (int scan = 0; scan <= 1001; ++scan) {
-        const ScanChannelInfo moving{static_cast<std::uint8_t>(scan == 7 ? 2 : 0), std::min(scan, 4) * 0.25f};
+        ScanChannelInfo moving{static_cast<std::uint8_t>(scan == 7 ? 2 : 0), std::min(scan, 4) * 0.25f};
+        if (scan == 10)
+            moving.SetAlarmLevel(0);
         Scan(Start + scan, {{0, 1}, moving, {0, 3}});
     }
     Flush();
@@ -219,7 +221,7 @@ TEST_F(Writing, ChangedValuesFollowEachChannelsRule)
         return scans;
     };
     EXPECT_THAT(written(0, 12), ElementsAre(0, 5, 10));
-    EXPECT_THAT(written(1, 1002), ElementsAre(0, 2, 4, 7, 8));
+    EXPECT_THAT(written(1, 1002), ElementsAre(0, 2, 4, 7, 8, 10, 11));
     EXPECT_THAT(written(2, 1002), ElementsAre(0, 1000));
     EXPECT_EQ(blocks[2].position - blocks[1].position, 14);
 
