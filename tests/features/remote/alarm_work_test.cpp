@@ -239,6 +239,10 @@ TEST(RemoteAlarmWork, AClientsUserDoesNoMoreThanTheServerAllowsHim)
         client.SetLimit(1, '\1' + wish);
         return rig.project->channels.Find(1)->settings.levels[0].delayText;
     };
+    const auto flags = [&](const QByteArray& wish) {
+        client.SetLimit(1, '\2' + wish);
+        return ApiGetChannelAlarmFlags(rig.project->channels.Find(1)->settings.levels[0]);
+    };
     const auto acknowledge = [&](const QByteArray& user) {
         client.Ask(ZSERV_MSG_ACK_ALARM, "1,0,0\n" + user + "\n7\n\nPC\n" + FormatGuid(client.guid).toLatin1() +
                                             FormatBytes("\n1,0,%d,0\n", rig.Current()[0].alarmId));
@@ -250,7 +254,10 @@ TEST(RemoteAlarmWork, AClientsUserDoesNoMoreThanTheServerAllowsHim)
     allow({Right::SetAlarmDelay});
     EXPECT_EQ(limit("11"), "10");
     EXPECT_EQ(delay("3"), "3");
+    EXPECT_NE(flags("32"), 32);
     EXPECT_FALSE(acknowledge("Ann"));
+    allow({Right::SetAlarmOnOff});
+    EXPECT_EQ(flags("32"), 32);
     allow({Right::SetAlarmValue}, LoginOption::LOGIN_CHECK_SAME_ADMINISTRATION);
     EXPECT_EQ(limit("11"), "11");
     EXPECT_EQ(delay("4"), "3");

@@ -136,7 +136,8 @@ TEST_F(UserAccess, DeniedRightsHoldEvenWithoutAdministration)
     });
     project->settings.owners = {"dan", "dan-id"};
     EXPECT_TRUE(CheckUserRight(Right::OpenProject, project.get(), "anybody"));
-    EXPECT_FALSE(CheckUserRight(Right::Script) || CheckUserRight(Right::Script, nullptr, UserCode::Administrator(0)));
+    EXPECT_FALSE(CheckUserRight(Right::Script) || CheckUserRight(Right::Script, nullptr, UserCode::Administrator(0)) ||
+                 CheckUserRight(Right::Script, nullptr, "anybody"));
     EXPECT_TRUE(CheckUserRight(Right::Script, nullptr, DeniedRights::Ignore));
 }
 
@@ -175,6 +176,8 @@ TEST_F(UserAccess, OwnersDecideProjectAccess)
         }
         EXPECT_EQ(names.join(' '), admitted);
     }
+    ChangeUsers([](UserAdministration& all) { all.ldapGroups.front().securityLevel = SECURITY_ALL_PROJECTS; });
+    EXPECT_TRUE(CheckProjectAccess({"x"}, "eve", ""));
 }
 
 TEST_F(UserAccess, ProjectFilesAreJudgedByTheirHead)
