@@ -100,10 +100,9 @@ std::function<void()> SmallQuestion(const QByteArray& root)
 
 } // namespace
 
-Drive::Drive(QByteArray root, bool isServedByProgram, std::chrono::milliseconds longestSilence,
+Drive::Drive(QByteArray root, DriveKind kind, std::chrono::milliseconds longestSilence,
              std::function<void()> beforeCall)
-    : m_root(std::move(root)), m_isServedByProgram(isServedByProgram), m_beforeCall(std::move(beforeCall)),
-      m_longestSilence(longestSilence)
+    : m_root(std::move(root)), m_kind(kind), m_beforeCall(std::move(beforeCall)), m_longestSilence(longestSilence)
 {
 }
 
@@ -194,10 +193,11 @@ void Drive::LookForSign(Call& call)
         return;
     // A program may answer one after the other, so that a question delays the call, and is late itself. But a thread
     // that waits for it goes to sleep once for each answer.
-    const long sleeps = m_isServedByProgram && call.thread != 0 ? CountSleeps(call.thread) : 0;
+    const bool isServer = m_kind == DriveKind::Server;
+    const long sleeps = !isServer && call.thread != 0 ? CountSleeps(call.thread) : 0;
     if (std::exchange(call.sleeps, sleeps).value_or(sleeps) != sleeps)
         NoteSign(call);
-    else if (!m_isServedByProgram || silence > LongestSilence() * 7 / 10)
+    else if (isServer || silence > LongestSilence() * 7 / 10)
         Ask();
 }
 

@@ -20,6 +20,12 @@ enum class DriveCall {
     CleanUp, ///< Made once the drive answers again, though the caller is told of a failure.
 };
 
+enum class DriveKind {
+    Server,
+    Program, ///< which may answer one call after the other
+    Disk,    ///< of this computer, such as one with NTFS. Only its file system is in a program.
+};
+
 /// A network drive or the like, whose calls may never come back: when the server is off, no error comes. Another thread
 /// makes them, and each caller waits for its own answer, however slow the drive is. Only when a drive has answered
 /// nothing at all for ten seconds do its callers go on without. Until the calls that they have left behind have come
@@ -28,13 +34,14 @@ enum class DriveCall {
 class Drive {
 public:
     /// It counts as silent after `longestSilence`.
-    Drive(QByteArray root, bool isServedByProgram, std::chrono::milliseconds longestSilence,
+    Drive(QByteArray root, DriveKind kind, std::chrono::milliseconds longestSilence,
           std::function<void()> beforeCall = {});
 
     /// The one for which this thread makes a call; null without one.
     static Drive* BeingCalled();
 
     const QByteArray& Root() const { return m_root; }
+    DriveKind Kind() const { return m_kind; }
     /// Keeps those apart that lock a file on it.
     std::mutex& ShareLock() { return m_shareLock; }
 
@@ -74,7 +81,7 @@ private:
     void Run(Call& call, const std::function<void()>& work);
 
     const QByteArray m_root;
-    const bool m_isServedByProgram;
+    const DriveKind m_kind;
     const std::function<void()> m_beforeCall;
     const std::chrono::milliseconds m_longestSilence;
     std::mutex m_shareLock;

@@ -34,11 +34,12 @@ bool MayHang(const QByteArray& fileSystem)
            std::ranges::any_of(Types, [&](const char* type) { return fileSystem == type; });
 }
 
-std::chrono::milliseconds LongestSilenceOf(const QByteArray& fileSystem)
+Drive* MakeDrive(const QByteArray& root, const QByteArray& fileSystem)
 {
-    // A disk of this computer, such as one with NTFS, only has its file system in a program. That answers nobody while
-    // it brings a large file to the disk.
-    return fileSystem == "fuseblk" ? 10min : 10s;
+    // The program that serves a disk answers nobody while it brings a large file there.
+    if (fileSystem == "fuseblk")
+        return new Drive(root, DriveKind::Disk, 10min);
+    return new Drive(root, fileSystem.startsWith("fuse") ? DriveKind::Program : DriveKind::Server, 10s);
 }
 
 /// As the list of mounts has it, with a blank as "\040".
@@ -105,7 +106,7 @@ private:
             // Another drive that is mounted there later does not wait for the calls to this one.
             Drive*& drive = m_known[fields[MountId] + ' ' + root];
             if (!drive)
-                drive = new Drive(root, fields[dash + 1].startsWith("fuse"), LongestSilenceOf(fields[dash + 1]));
+                drive = MakeDrive(root, fields[dash + 1]);
             (*list)[QFile::decodeName(root).toCaseFolded()] = drive;
         }
         m_list = std::move(list);
@@ -180,7 +181,8 @@ Drive* FindDrive(const QString& path)
 
 void StandInForDrive(const QString& folder, std::function<void()> beforeCall, std::chrono::milliseconds longestSilence)
 {
-    TheDrives().Add(folder, new Drive(QFile::encodeName(folder), false, longestSilence, std::move(beforeCall)));
+    TheDrives().Add(folder,
+                    new Drive(QFile::encodeName(folder), DriveKind::Server, longestSilence, std::move(beforeCall)));
 }
 
 } // namespace platform

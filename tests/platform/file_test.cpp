@@ -8,6 +8,7 @@
 #include "support/test_folder.h"
 
 #include <QDir>
+#include <QProcess>
 #include <QTemporaryDir>
 
 #include <gmock/gmock.h>
@@ -17,6 +18,8 @@
 #include <thread>
 
 #include <fcntl.h>
+#include <sched.h>
+#include <sys/mount.h>
 #include <sys/stat.h>
 #include <unistd.h>
 
@@ -175,6 +178,32 @@ TEST(AtomicFile, KeepsLinksAndPermissionsUnlessTheFileIsPrivate)
     EXPECT_EQ(ModeOf(TestPath("real")), 0664u);
     ASSERT_TRUE(WriteFileAtomically(TestPath("real"), "secret", FileAccess::OwnerOnly));
     EXPECT_EQ(ModeOf(TestPath("real")), 0600u);
+}
+
+TEST(SyncFile, BringsAFileToADiskWhoseFileSystemIsInAProgram)
+{
+    const auto run = [](const QString& program, const QStringList& arguments) {
+        QProcess process;
+        process.start(program, arguments);
+        process.waitForFinished();
+        return process.exitCode() == 0 ? process.readAllStandardOutput().trimmed() : QByteArray();
+    };
+    // The disk is gone with the test.
+    const bool mayMount = unshare(CLONE_NEWNS) == 0 && mount(nullptr, "/", nullptr, MS_REC | MS_PRIVATE, nullptr) == 0;
+    WriteTestFile(TestPath("image"), QByteArray(8 << 20, '\0'));
+    const QString device = mayMount ? run("losetup", {"--find", "--show", TestPath("image")}) : QByteArray();
+    if (device.isEmpty())
+        GTEST_SKIP() << "needs the right to mount";
+    QDir().mkpath(TestPath("disk"));
+    run("mkntfs", {"--fast", "--force", device});
+    run("ntfs-3g", {device, TestPath("disk")});
+    run("losetup", {"--detach", device}); // once it is unmounted
+
+    const QByteArray scans(10'000, 'Z');
+    ASSERT_TRUE(File(TestPath("disk/Oven.dat"), OpenMode::Write).Write(scans));
+    EXPECT_TRUE(SyncFile(TestPath("disk/Oven.dat"), true));
+    EXPECT_TRUE(ReadTestFile(TestPath("image")).contains(scans));
+    EXPECT_EQ(umount2(qPrintable(TestPath("disk")), MNT_DETACH), 0);
 }
 
 TEST(LockFile, HasOneHolderAtATime)

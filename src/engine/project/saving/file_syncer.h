@@ -8,8 +8,8 @@
 #include <memory>
 #include <mutex>
 
-/// Has what is appended to files survive a power cut. On a thread of its own, since a disk may take long for that.
-/// Any thread.
+/// Has what is appended to the files of one drive survive a power cut. On a thread of its own, since a disk may take
+/// long for that. Any thread.
 class FileSyncer {
 public:
     FileSyncer();

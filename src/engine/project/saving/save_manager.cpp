@@ -57,7 +57,7 @@ constexpr double NoPass = 1e300;
 class SaveLane {
 public:
     SaveLane(platform::Drive* drive, SaveWorker::Surroundings surroundings)
-        : m_drive(drive), m_worker(std::move(surroundings))
+        : m_drive(drive), m_worker(std::move(surroundings), m_syncer)
     {
     }
 
@@ -65,6 +65,7 @@ public:
     void Start();
     void RequestStop() { m_thread.request_stop(); }
     void AwaitEnd() { m_thread = {}; }
+    void EndSyncing() { m_syncer.Stop(); }
 
     /// Under the lock. Returns whether it leaves work.
     bool RunPass(bool yields = true);
@@ -99,6 +100,7 @@ private:
     std::recursive_mutex m_queueLock; ///< Taken before `m_incomingLock`.
     int m_holds = 0;                  ///< of the queue lock, under it
     std::atomic<int> m_waiting = 0;   ///< for the queue lock
+    FileSyncer m_syncer;
     SaveWorker m_worker;
     std::atomic<double> m_passStart = NoPass; ///< on the steady clock
 
@@ -157,6 +159,7 @@ void SaveLane::Add(SaveInfo request, PendingSaves& pending)
 
 void SaveLane::Start()
 {
+    m_syncer.Start();
     m_thread = std::jthread([this](const std::stop_token& stop) { Run(stop); });
 }
 
@@ -285,7 +288,6 @@ struct SaveManager::State {
     AlternativeSaving alternative;
     ReplacedFiles replaced;
     WrittenLengths lengths;
-    FileSyncer syncer;
     std::atomic<std::size_t> memoryLimit = DefaultMemoryLimit;
     std::atomic<bool> lowOnMemory = false;
 
@@ -303,7 +305,7 @@ SaveLane& SaveManager::State::LaneOf(const QString& path)
     const std::scoped_lock lock(lanesLock);
     const auto [wanted, isNew] =
         lanes.try_emplace(drive, drive,
-                          SaveWorker::Surroundings{pending, alternative, replaced, lengths, syncer,
+                          SaveWorker::Surroundings{pending, alternative, replaced, lengths,
                                                    [this, drive](const QString& file) { return Serves(drive, file); }});
     SaveLane& lane = wanted->second;
     if (isNew && running)
@@ -385,7 +387,6 @@ void SaveManager::Start()
     const std::vector<SaveLane*> lanes = m_state->Lanes();
     if (m_state->running.exchange(true))
         return;
-    m_state->syncer.Start();
     for (SaveLane* lane : lanes)
         lane->Start();
 }
@@ -415,7 +416,8 @@ bool SaveManager::FlushAndStop()
         written &= end.get();
     // Failures have caused messages, which are still to be written.
     written &= m_state->LaneOf(QString()).Finish();
-    m_state->syncer.Stop();
+    for (SaveLane* lane : m_state->Lanes())
+        lane->EndSyncing();
     return written;
 }
 

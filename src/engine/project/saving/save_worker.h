@@ -19,14 +19,13 @@ public:
         AlternativeSaving& alternative;
         ReplacedFiles& replaced;
         WrittenLengths& lengths;
-        FileSyncer& syncer;
         std::function<bool(const QString& path)> serves; ///< whether the file is this worker's
     };
 
-    explicit SaveWorker(Surroundings surroundings)
+    SaveWorker(Surroundings surroundings, FileSyncer& syncer)
         : m_pending(surroundings.pending), m_alternative(surroundings.alternative), m_replaced(surroundings.replaced),
           m_lengths(surroundings.lengths), m_serves(std::move(surroundings.serves)),
-          m_writer(surroundings.lengths, surroundings.syncer)
+          m_writer(surroundings.lengths, syncer)
     {
     }
 
