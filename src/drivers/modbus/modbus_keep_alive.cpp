@@ -53,6 +53,7 @@ void ModbusKeepAlive::Ask(const DriverCall& call)
     call.own.scanBuffer.resize(m_exchange.ReplyLength());
     SetDeviceReceiveBuffer(call.index, call.own.scanBuffer);
     call.own.requestBusy = call.device.requestBusy + 1;
+    m_askTime = GetPerformanceSeconds();
     NoteAccess(call.own);
 }
 
@@ -61,7 +62,7 @@ ModbusKeepAlive::Event ModbusKeepAlive::AwaitReply(const DriverCall& call)
     const QByteArrayView received(call.device.scanBuffer.data(), std::max(PollDeviceReceiveBuffer(call.index), 0));
     // Any whole reply shows that the device lives, a refusal too.
     const bool alive = m_exchange.Judge(received) != ModbusExchange::Verdict::Incomplete;
-    if (!alive && GetPerformanceSeconds() - m_lastAccess <= call.device.timeout)
+    if (!alive && GetPerformanceSeconds() - m_askTime <= call.device.timeout)
         return Event::None;
     if (!alive && call.device.requestBusy < Questions) {
         Ask(call);

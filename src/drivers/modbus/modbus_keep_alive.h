@@ -25,4 +25,5 @@ private:
 
     ModbusExchange m_exchange;
     double m_lastAccess;
+    double m_askTime = 0; ///< An output that waits for the reply counts as an access.
 };
