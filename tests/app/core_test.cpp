@@ -50,6 +50,7 @@
 #include "features/scripting/project_api.h"
 #include "features/scripting/script_languages.h"
 #include "features/scripting/script_runner.h"
+#include "features/scripting/script_state.h"
 #include "platform/mounted_drives.h"
 #include "platform/shared_text_block.h"
 #include "support/audit_lines.h"
@@ -571,6 +572,33 @@ TEST_F(Core, APreparationScriptRefusesAStartAlsoWhileAnotherScriptWaitsForItsUse
     TheScriptQueue().EnqueueScript({});
     RunQueues();
     EXPECT_EQ(engine.runs.size(), 2u);
+    EXPECT_FALSE(project.IsMeasuring());
+}
+
+TEST_F(Core, UnansweredBoxesOfAlarmScriptsHoldUpNoOtherScriptAndNoRefusalOfAStart)
+{
+    Stop();
+    project.settings.automation.scripts[ScriptEvent::DaqPreparation] = {
+        .enabled = true, .file = WriteScript("ready.zbs", "SetReturnValue 1")};
+    const auto raiseAlarm = [](const QString& script) {
+        TheScriptQueue().EnqueueScript({.code = script, .fileName = "alarm", .context = {.askedBy = AskedBy::Program}});
+    };
+    const auto isValveShut = [] { return TheScriptState().GetGlobalVariable("valve").has_value(); };
+    DialogDriver user;
+    const auto leaveOpen = [&](QWidget& box) {
+        raiseAlarm("MsgBox \"Too hot\"");
+        EXPECT_TRUE(QTest::qWaitFor(isValveShut));
+        Click(box, IdOk);
+    };
+    user.OnDialog(leaveOpen).OnDialog(leaveOpen).OnDialog([&](QWidget& box) {
+        raiseAlarm("SetGlobalVariable \"valve\", \"shut\"");
+        EXPECT_TRUE(QTest::qWaitFor(isValveShut));
+        PostCommand({.code = MF_CMD_START_PROJECT, .projectGuid = project.settings.guid, .askedBy = AskedBy::Client});
+        EXPECT_TRUE(QTest::qWaitFor([] { return TheCommandQueue().IsEmpty(); }));
+        Click(box, IdOk);
+    });
+    raiseAlarm("MsgBox \"Too hot\"");
+    RunQueues();
     EXPECT_FALSE(project.IsMeasuring());
 }
 

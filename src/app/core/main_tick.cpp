@@ -200,7 +200,7 @@ void MainTick::ServeQueues()
     // A box that a script or a command has opened keeps others waiting no longer than one from a menu would.
     const QWidget* const box = QApplication::activeModalWidget();
     if (!TheApp().Scripts().RunNextQueuedScript() && box)
-        TheApp().Scripts().RunPage();
+        TheApp().Scripts().RunInBetween();
     const bool isOfCommand = box && box != m_boxBeforeCommand;
     const QScopedValueRollback known(m_boxBeforeCommand, box);
     TheCommandQueue().RunNext(m_tickTime, RunQueuedCommand, isOfCommand);

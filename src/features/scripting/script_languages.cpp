@@ -32,7 +32,7 @@ namespace {
 constexpr std::chrono::milliseconds LookInterval{100};
 constexpr int LooksOfGrace = 50;
 
-/// A script without a user holds up all other scripts, also those of alarms, and nobody sees it.
+/// A script without a user can hold up all other scripts, also those of alarms, and nobody sees it.
 constexpr double SecondsUntilReport = 60;
 constexpr double LongestSecondsBeforeOthers = 600;
 
@@ -94,7 +94,7 @@ std::optional<vbs::Error> RunIn(const std::vector<vbs::NamedItem>& items, const 
             const double sinceLastLook = now - std::exchange(lastLook, now);
             busySeconds += offer.AwaitsUser() ? 0 : sinceLastLook;
             if (now - start >= SecondsUntilReport && !std::exchange(isReported, true))
-                LogError(Format("'%s' has been running for a minute and holds up all other scripts", script.fileName));
+                LogError(Format("'%s' has been running for a minute", script.fileName));
             if (!hasUser && busySeconds >= LongestSecondsBeforeOthers && TheScriptQueue().HasWaitingScripts()) {
                 LogError(Format("'%s' was stopped after ten minutes, since other scripts wait", script.fileName));
                 return engine.Stop();

@@ -19,6 +19,7 @@
 #include "engine/project/saving/save_manager.h"
 #include "features/scripting/script_devices.h"
 #include "features/scripting/script_web_sessions.h"
+#include "features/scripting/script_windows.h"
 #include "platform/stop_signal.h"
 
 #include <QScopedValueRollback>
@@ -29,6 +30,8 @@
 namespace {
 
 constexpr int PollMilliseconds = 10;
+/// Each waits on the stack of the next.
+constexpr int MostInBetween = 50;
 
 /// True also when that project is gone by now.
 bool NamesProject(const ScriptContext& context)
@@ -146,7 +149,9 @@ void ScriptRunner::Run(ScriptInfo& script)
     const WorkForOthers asked(script.context.askedBy);
     running = this;
     ScriptInfo* const outer = std::exchange(m_current, &script);
+    script.context.awaited |= outer && outer->context.awaited;
     const QScopedValueRollback start(m_currentStart, GetPerformanceSeconds());
+    const QScopedValueRollback box(m_boxAtStart, Connected<ScriptWindows>().ModalBox());
     SetReturnValue(0);
     Guarded("CMainFrame::RunScript", [&] { Connected<ScriptEngine>().RunScript(script); });
     m_current = outer;
@@ -160,20 +165,24 @@ bool ScriptRunner::RunNextQueuedScript()
 {
     if (!m_current)
         TheScriptDevices().GiveBackMeasured();
+    return TheScriptQueue().RunNext([this](ScriptInfo& script) { Run(script); }, MayRun());
+}
+
+std::function<bool(const ScriptInfo&)> ScriptRunner::MayRun() const
+{
     // No others are held back: a printout lasts as long as any dialog that has been opened on top of it.
-    const auto mayRun = [this, onPrintout = Connected<PrintQueue>().IsPrinting()](const ScriptInfo& script) {
+    return [this, onPrintout = Connected<PrintQueue>().IsPrinting()](const ScriptInfo& script) {
         return (!onPrintout || script.context.awaited || IsScanScript(script.context.kind) ||
                 !AsksForPrintouts(script)) &&
                (m_isAwaited || !AwaitsSaves(script));
     };
-    return TheScriptQueue().RunNext([this](ScriptInfo& script) { Run(script); }, mayRun);
 }
 
 bool ScriptRunner::RunPreparation()
 {
     // Whoever awaits the running one would get the answer of this.
     return m_current && !m_current->context.awaited &&
-           TheScriptQueue().RunInBetween([this](ScriptInfo& script) { Run(script); }, IsPreparation);
+           TheScriptQueue().RunInBetween([this](ScriptInfo& script) { Run(script); }, IsPreparation, MostInBetween + 1);
 }
 
 void ScriptRunner::LetOthersBeServed()
@@ -182,16 +191,26 @@ void ScriptRunner::LetOthersBeServed()
     if (!IsServiceMode() || platform::IsStopRequested() || GetPerformanceSeconds() - m_currentStart <= PatienceSeconds)
         return;
     PumpOneMessage();
-    RunPage();
+    RunInBetween();
 }
 
-void ScriptRunner::RunPage()
+void ScriptRunner::RunInBetween()
 {
+    const auto isPage = [](const ScriptInfo& script) { return script.isScriptPage && !AsksForPrintouts(script); };
+    // Slow pages must not pile up on one another.
+    const int most = m_current && m_current->isScriptPage ? 1 : MostInBetween;
     const QString messages = CollectedMessages();
-    TheScriptQueue().RunInBetween(
-        [this](ScriptInfo& page) { Run(page); },
-        [](const ScriptInfo& script) { return script.isScriptPage && !AsksForPrintouts(script); });
+    TheScriptQueue().RunInBetween([this](ScriptInfo& script) { Run(script); }, WaitsForNobody() ? MayRun() : isPage,
+                                  most);
     CollectedMessages() = messages;
+}
+
+/// Whether the running script has a box open that nobody may ever see, since nobody has started it.
+bool ScriptRunner::WaitsForNobody() const
+{
+    const QWidget* const box = Connected<ScriptWindows>().ModalBox();
+    return m_current && m_current->context.askedBy == AskedBy::Program && !m_current->context.awaited && box &&
+           box != m_boxAtStart;
 }
 
 std::shared_ptr<CProject> ScriptRunner::GetScriptProject() const

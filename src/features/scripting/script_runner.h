@@ -62,8 +62,9 @@ public:
     /// GUI thread, between the statements of a script: once it has run for a second, a service does not keep its
     /// clients and browsers waiting for its end.
     void LetOthersBeServed();
-    /// GUI thread: runs a web page's script within the running one, if both are there.
-    void RunPage();
+    /// GUI thread: runs a script within the running one, if both are there. Any may run while that waits in a box for a
+    /// user who may not be there, else only those of web pages.
+    void RunInBetween();
 
     // For the methods that scripts call. GUI thread.
     static ScriptRunner& Running() { return *running; }
@@ -84,6 +85,8 @@ public:
 
 private:
     void Run(ScriptInfo& script);
+    std::function<bool(const ScriptInfo&)> MayRun() const;
+    bool WaitsForNobody() const;
     /// That of a start or stop which the running script has asked for, or which has come while it waits for its user.
     /// Later it could not refuse any more.
     bool RunPreparation();
@@ -92,6 +95,7 @@ private:
 
     ScriptInfo* m_current = nullptr;
     double m_currentStart = 0;
+    const QWidget* m_boxAtStart = nullptr; ///< of the running script
     std::atomic<int> m_returnValue = 0;
     std::atomic<bool> m_replyWaitRestart = false;
     std::atomic<bool> m_ending = false;

@@ -5,6 +5,7 @@
 #include <functional>
 #include <optional>
 
+class QWidget;
 class CProject;
 struct ConfigSession;
 
@@ -20,6 +21,8 @@ public:
         return false;
     }
     virtual void CloseRequestWindow() {}
+    /// The innermost one that is open.
+    virtual const QWidget* ModalBox() { return nullptr; }
     /// Whether a window is open that waits for an answer.
     virtual bool AwaitUser() { return false; }
     /// Greys out the commands, or ends that.

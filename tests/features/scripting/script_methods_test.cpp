@@ -370,7 +370,7 @@ TEST_F(Scripts, ThatNeverEndLetAServiceServeOthersAndMakeWayForTheScriptsThatWai
     EXPECT_EQ(runner.TakeScriptResult({}), "valve shut");
     EXPECT_GE(clients.served, 10);
     EXPECT_THAT(LoggedErrors(),
-                testing::ElementsAre("'endless' has been running for a minute and holds up all other scripts",
+                testing::ElementsAre("'endless' has been running for a minute",
                                      "'endless' was stopped after ten minutes, since other scripts wait"));
 }
 
@@ -425,8 +425,7 @@ TEST_F(Scripts, MayWaitForTheirUserForHoursAlsoWhenOthersWait)
     TheScriptQueue().EnqueueScript({.code = "I1 = 1", .fileName = "other"});
     runner.WaitForQueuedScripts();
     EXPECT_EQ(runner.TakeScriptResult({}), "1");
-    EXPECT_THAT(LoggedErrors(),
-                testing::ElementsAre("'ask' has been running for a minute and holds up all other scripts"));
+    EXPECT_THAT(LoggedErrors(), testing::ElementsAre("'ask' has been running for a minute"));
 }
 
 TEST_F(Scripts, AreEndedByTheUserAlsoWhileTheyOnlyLetTheWindowsBePainted)

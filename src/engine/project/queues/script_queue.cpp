@@ -98,22 +98,22 @@ bool ScriptQueue::HasWaitingScripts() const
 bool ScriptQueue::RunNext(const std::function<void(ScriptInfo&)>& run,
                           const std::function<bool(const ScriptInfo&)>& mayRun)
 {
-    return RunBefore(0, run, mayRun);
+    return RunAmong(0, 0, run, mayRun);
 }
 
 bool ScriptQueue::RunInBetween(const std::function<void(ScriptInfo&)>& run,
-                               const std::function<bool(const ScriptInfo&)>& mayRun)
+                               const std::function<bool(const ScriptInfo&)>& mayRun, int most)
 {
-    return RunBefore(1, run, mayRun);
+    return RunAmong(1, most, run, mayRun);
 }
 
-bool ScriptQueue::RunBefore(int running, const std::function<void(ScriptInfo&)>& run,
-                            const std::function<bool(const ScriptInfo&)>& mayRun)
+bool ScriptQueue::RunAmong(int least, int most, const std::function<void(ScriptInfo&)>& run,
+                           const std::function<bool(const ScriptInfo&)>& mayRun)
 {
     std::unique_lock lock(m_mutex);
-    if (m_running != running)
+    if (m_running < least || m_running > most)
         return false;
-    const auto waiting = m_scripts.begin() + running;
+    const auto waiting = m_scripts.begin() + m_running;
     const auto next = mayRun ? std::find_if(waiting, m_scripts.end(), mayRun) : waiting;
     if (next == m_scripts.end())
         return false;

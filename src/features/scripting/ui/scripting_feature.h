@@ -24,7 +24,8 @@ public:
     /// Null while none is open.
     XReqDialog* RequestWindow() const { return m_requestWindow.get(); }
     void CloseRequestWindow() override { m_requestWindow.reset(); }
-    bool AwaitUser() override { return m_requestWindow || QApplication::activeModalWidget(); }
+    const QWidget* ModalBox() override { return QApplication::activeModalWidget(); }
+    bool AwaitUser() override { return m_requestWindow || ModalBox(); }
     void LockCommands(bool locked) override { locked ? void(m_commandLock.emplace()) : m_commandLock.reset(); }
     std::optional<QString> ChoosePrinter() override;
 
