@@ -276,6 +276,8 @@ TEST(RemoteAlarmWork, RequestsThatNameAUserNeedHisRightOnTheServer)
         Right right;
     } requests[] = {
         {ZSERV_MSG_PAUSE_PROJECT, "Ann\n7\n", Right::RemoteStartStop},
+        {ZSERV_MSG_PAUSE_PROJECT, "Ann\n7\n", Right::PauseMeasurement},
+        {ZSERV_MSG_STOP_PROJECT, "Ann\n7\n", Right::StopMeasurement},
         {ZSERV_MSG_CLOSE_PROJECT, "Ann\n7\n", Right::RemoteCloseProject},
         {ZSERV_MSG_LOAD_PROJECT, "/plant/a.pro\nAnn\n7\n", Right::RemoteOpenProject},
         {ZSERV_MSG_STOP_BATCH_SESSION, "Session.bse\nAnn\n7\n", Right::QuitSession},

@@ -223,7 +223,7 @@ void OnCloseIdleProjects(ZServRequest& request)
 }
 
 /// For what only a user does, by hand. He must have logged in where the settings demand the same users.
-void RequireControl(const ZServRequest& request, const CProject& project, const QString& user)
+void RequireControl(const ZServRequest& request, const CProject& project, const QString& user, Right localRight)
 {
     const auto users = Users();
     if (user.isEmpty() && !request.client->serviceCompanion && users->IsActive() &&
@@ -231,7 +231,7 @@ void RequireControl(const ZServRequest& request, const CProject& project, const 
         AddDeviceMessage(MessageKind::SystemInformation, "A client without a login may not stop or pause projects.");
         throw BadPayload();
     }
-    request.RequireRight({Right::RemoteStartStop}, &project, user);
+    request.RequireRight({Right::RemoteStartStop, localRight}, &project, user);
 }
 
 void OnStopProject(ZServRequest& request)
@@ -240,7 +240,7 @@ void OnStopProject(ZServRequest& request)
     const QString user = reader.Line();
     const QString userId = reader.Line();
     if (const std::shared_ptr<CProject> project = request.Project()) {
-        RequireControl(request, *project, user);
+        RequireControl(request, *project, user, Right::StopMeasurement);
         // At once, as a start that waits for devices lets other commands pass.
         TheDAManager().GiveUpStarts(*project);
     }
@@ -282,7 +282,7 @@ void Pause(CProject& project, ZServRequest& request)
     PayloadReader reader = request.Reader();
     const QString user = reader.Line();
     const bool pause = request.header.p5 != 0;
-    RequireControl(request, project, user);
+    RequireControl(request, project, user, Right::PauseMeasurement);
     if (project.IsMeasuring() && (pause ? PauseProject(project) : ContinueProject(project)))
         TheAuditTrail().LogProjectAction(pause ? AuditAction::MeasurementPaused : AuditAction::MeasurementContinued,
                                          &project, {.user = user, .userId = reader.Line()});
