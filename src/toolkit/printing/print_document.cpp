@@ -53,6 +53,24 @@ bool PrintOn(QPagedPaintDevice& device, const DocumentSetup& setup,
     return false;
 }
 
+/// False when the print server does not answer: a `QPrinter` would wait for it without a limit.
+bool ChoosePrinter(const DocumentSetup& setup)
+{
+    // An answer that came too late names no printer, and must not send a report to another one.
+    constexpr int MostLooks = 2;
+    bool isFound = false;
+    for (int look = 0; look < MostLooks && !isFound; ++look) {
+        isFound = ThePrinters().SelectPrinterByName(*setup.printer) || setup.printer->isEmpty();
+        if (!DoesPrintServerAnswer()) {
+            WriteLogLine(Format("Printing \"%s\" failed: the print server does not answer", setup.name));
+            return false;
+        }
+    }
+    if (!isFound)
+        WriteLogLine(Format("Printing \"%s\": the printer \"%s\" is not installed", setup.name, *setup.printer));
+    return true;
+}
+
 void ChooseOrientation(const DocumentSetup& setup)
 {
     Printers& printers = ThePrinters();
@@ -97,12 +115,8 @@ bool PrintDocument(const DocumentSetup& setup, const std::function<bool(QPagedPa
     if (!printers.AreKnown())
         printers.RestorePrinterSettings();
     const auto restore = qScopeGuard([&printers] { printers.SelectDefaultPrinter(); });
-    if (unattended && !DoesPrintServerAnswer()) {
-        WriteLogLine(Format("Printing \"%s\" failed: the print server does not answer", setup.name));
+    if (unattended && !ChoosePrinter(setup))
         return false;
-    }
-    if (unattended && !printers.SelectPrinterByName(*setup.printer) && !setup.printer->isEmpty())
-        WriteLogLine(Format("Printing \"%s\": the printer \"%s\" is not installed", setup.name, *setup.printer));
     ChooseOrientation(setup);
 
     QPrinter printer(QPrinter::HighResolution);

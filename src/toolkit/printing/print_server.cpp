@@ -23,7 +23,7 @@ public:
     {
         std::unique_lock lock(m_mutex);
         const bool isWaitedFor = !m_late || haste == PrinterHaste::Needed;
-        const auto patience = isWaitedFor ? Patience + m_lastAnswer : Clock::duration(0);
+        const auto patience = isWaitedFor ? LongestWait() : Clock::duration(0);
         const auto isIdle = [this] { return !m_busy; };
         // Each question is waited for only once: one after another may find a server that says nothing.
         if (m_answered.wait_until(lock, m_asked + patience, isIdle)) {
@@ -42,7 +42,7 @@ public:
     {
         const std::scoped_lock lock(m_mutex);
         const auto now = Clock::now();
-        const bool isSilent = m_busy && now - m_asked > Patience + m_lastAnswer;
+        const bool isSilent = m_busy && now - m_asked > LongestWait();
         return !isSilent && m_answeredAt && now - *m_answeredAt < GoodFor;
     }
 
@@ -58,7 +58,10 @@ private:
     static constexpr std::chrono::seconds Patience{2};
     /// What takes longer is as good as no answer: the windows would stand still for as long with each printout.
     static constexpr std::chrono::seconds SlowestAnswer{10};
-    static constexpr std::chrono::seconds GoodFor{10};
+    static constexpr std::chrono::seconds GoodFor{1};
+
+    /// The next question may take a slow server more steps than the last one.
+    Clock::duration LongestWait() const { return Patience + 2 * m_lastAnswer; }
 
     void Run(const std::function<void()>& question)
     {

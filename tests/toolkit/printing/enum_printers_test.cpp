@@ -59,6 +59,17 @@ TEST(PrintServer, ThatTakesAConnectionAndSaysNothingHoldsNobodyUpForLong)
     EXPECT_LT(time.elapsed(), 8000);
 }
 
+TEST(PrintServer, ThatHasFallenSilentIsNotedAfterASecond)
+{
+    platform::TcpListener silent;
+    ASSERT_TRUE(silent.Listen("127.0.0.1", 0));
+    qputenv("CUPS_SERVER", "127.0.0.1:" + QByteArray::number(silent.Port()));
+    ASSERT_TRUE(AskPrintServer([] {}));
+    EXPECT_TRUE(DoesPrintServerAnswer()) << "asked for each step, a slow one would cost too much";
+    std::this_thread::sleep_for(std::chrono::milliseconds(1100));
+    EXPECT_FALSE(DoesPrintServerAnswer());
+}
+
 TEST(PrintServer, ThatIsSlowServesWhoWaitsForIt)
 {
     const auto answer = [] { std::this_thread::sleep_for(std::chrono::milliseconds(2500)); };

@@ -79,6 +79,23 @@ TEST_F(PrintedDocument, GoesToAFileAtOnceForAUserWhoDoesNotWaitForThePrintServer
     EXPECT_TRUE(PdfPages(TestPath("rows.pdf")).value(0).contains("first"));
 }
 
+TEST(AutomaticPrintout, GoesToItsOwnPrinterAlsoWhenTheServerNamesThatLate)
+{
+    struct SlowServer : PdfPrinters {
+        std::vector<PrinterEntry> Printers() const override
+        {
+            return isLate-- > 0 ? std::vector<PrinterEntry>{installed[0]} : installed;
+        }
+        mutable int isLate = 2;
+    } printers;
+    ThePrinters().RefreshPrinterList();
+    GridInfo table{.columns = {{"Head", 20}}};
+    table.AddRow({"first"});
+    GridSheetContent content({table});
+    EXPECT_TRUE(PrintDocument({.name = "Rows", .printer = "Lab"}, content, {}));
+    EXPECT_EQ(printers.documents.at(0).printer, "Lab");
+}
+
 TEST_F(PrintedDocument, SaysWhyItFailed)
 {
     struct TooLarge : PageContent {
