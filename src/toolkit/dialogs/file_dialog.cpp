@@ -151,7 +151,10 @@ void MakeRoomForDetails(QFileDialog& dialog)
 bool KeepsExtension(const FilePrompt& prompt, const QString& path)
 {
     const QStringList extensions = Extensions(prompt);
-    return extensions.isEmpty() || extensions.contains(QFileInfo(path).suffix(), Qt::CaseInsensitive);
+    const QString suffix = QFileInfo(path).suffix();
+    bool isPartOfName = false; // as in "Hall 30.12"
+    suffix.toULongLong(&isPartOfName);
+    return extensions.isEmpty() || isPartOfName || extensions.contains(suffix, Qt::CaseInsensitive);
 }
 
 QString WithExtension(const FilePrompt& prompt, const QString& path)

@@ -268,7 +268,7 @@ TEST(SharedDialogs, NoDialogReplacesAProgramFileAndOnlyAdministratorsGetOneThatD
 TEST(SharedDialogs, AnExportReplacesNothingOfAProject)
 {
     WriteTestUsers({MakeTestUser("Ann", "7", "Secret1")});
-    for (const char* file : {"oven.pro", "oven~2026_05.dat", "oven_1.baf", "values.dat", "start.vaz"})
+    for (const char* file : {"oven.pro", "oven~2026_05.dat", "oven_1.baf", "values.dat", "start.vaz", "Hall 30.12"})
         WriteTestFile(TestPath(file), "kept");
     DialogDriver user;
     const auto enter = [&user](const QString& name) -> DialogDriver& {
@@ -285,6 +285,8 @@ TEST(SharedDialogs, AnExportReplacesNothingOfAProject)
         enter(file).OnMessage("Changes to file extension not allowed!");
         EXPECT_EQ(SelectFile(TestFolder(), "Text", "txt", FileUse::Save, "report"), "");
     }
+    enter("Hall 30.12");
+    EXPECT_EQ(SelectFile(TestFolder(), "Text", "txt", FileUse::Save, "report"), TestPath("Hall 30.12"));
 
     SetLoginSession({.loggedIn = true, .administratorSlot = 0});
     for (const char* file : {"oven.pro", "oven~2026_05.dat", "oven_1.baf"})
