@@ -99,8 +99,12 @@ std::optional<LocalPeer> FindLocalPeer(const TcpSocket& connection)
     if (ends && !IsOfThisComputer(ends->peer.sin_addr))
         return std::nullopt;
     for (const bool ipv6 : {false, true}) {
-        if (const std::optional<uid_t> owner = ends ? OwnerInTable(*ends, ipv6) : std::nullopt)
-            return LocalPeer{*owner == geteuid() || *owner == 0, NameOf(*owner)};
+        const std::optional<uid_t> owner = ends ? OwnerInTable(*ends, ipv6) : std::nullopt;
+        if (owner == geteuid() || owner == 0U)
+            return LocalPeer{.isOwnUser = true};
+        // The look-up may wait for a directory server.
+        if (owner)
+            return LocalPeer{.user = NameOf(*owner)};
     }
     return LocalPeer{};
 }

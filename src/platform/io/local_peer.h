@@ -11,7 +11,7 @@ class TcpSocket;
 /// The other end of a connection, when a program of this computer has it.
 struct LocalPeer {
     bool isOwnUser = false; ///< the user whose program this is, or root, who may do all that he may
-    QString user;           ///< the login name; empty when the other program has closed its end already
+    QString user;           ///< a stranger's login name; empty when his program has closed its end already
 };
 
 /// Of an accepted connection; nothing when it comes from another computer. Any thread.

@@ -145,6 +145,7 @@ TEST(RemoteConnection, WhoeverClosesAtOnceIsNotTakenForRoot)
     const std::optional<platform::TcpSocket> accepted = listener.Accept(Peer::Patience);
     ASSERT_TRUE(accepted);
     EXPECT_TRUE(platform::FindLocalPeer(*accepted)->isOwnUser);
+    EXPECT_EQ(platform::FindLocalPeer(*accepted)->user, "") << "looking it up may take long";
     peer.Close();
     EXPECT_FALSE(platform::FindLocalPeer(*accepted)->isOwnUser);
     EXPECT_EQ(platform::FindLocalPeer(*accepted)->user, "");
