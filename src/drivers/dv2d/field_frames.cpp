@@ -184,8 +184,7 @@ InputState StateOfInput(int device, int field)
     if (state == PollState::Unused || input.suspendAtStart != SuspendMode::Running)
         return Connected<PluginDeviceHooks>().DLLAllowDNR(device) ? InputState::Missing : InputState::NotMeasured;
     // One that samples by itself does not do so for this scan. Projects take its newest values, too.
-    const bool hasAnswered = state == PollState::Answered || state == PollState::Idle;
-    if (!hasAnswered && input.autoRun.autoRunMode == AutoRunMode::Off)
+    if (state != PollState::Answered && input.autoRun.autoRunMode == AutoRunMode::Off)
         return IsSilent(input, GetDevice(field).sampleInterval) ? InputState::Missing : InputState::Waiting;
     const DeviceStatus status = input.lastStatus;
     const bool hasValues = status != DEV_STATUS_ERROR && status != DEV_STATUS_NOT_AVAILABLE &&

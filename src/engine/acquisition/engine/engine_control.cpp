@@ -72,7 +72,7 @@ void EngineControl::UpdateRunningProjects(const QString& goneFile)
 
 void EngineControl::DeviceDataToProject(CProject& project, double time)
 {
-    ::DeviceDataToProject(project, nullptr, time);
+    ::DeviceDataToProject(project, time);
 }
 
 void EngineControl::ComputeDeviceSampleRate(CProject& project)

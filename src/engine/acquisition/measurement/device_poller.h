@@ -9,12 +9,6 @@
 
 #include <array>
 
-/// What a device has answered, for the scans that still need it while the device is polled again.
-struct KeptAnswer {
-    DeviceStatus status = DEV_STATUS_PENDING;
-    DeviceScans scans;
-};
-
 /// Takes the device's busy flag, unless another thread has borrowed the device. Measurement thread.
 bool ClaimDevice(DeviceInterfaceData& device);
 
@@ -26,16 +20,8 @@ public:
     void RequestCatchUp(int index, double seconds);
     void MarkDueDevices(const RunningProjectList& projects, TimeValue clock);
     void CallDueDevices();
-    /// Makes the devices ready again whose answer no scan in progress needs any more, and those that another scan waits
-    /// for: the one in progress then has the answer to itself, see `ScanDeviceEntry::dataReceived`.
-    void ReleaseIdleDevices(const RunningProjectList& projects);
-    /// False while another project's scan needs the device's last answer. That is over in one of the next passes.
-    bool IsFreeForScan(int index);
-    /// A scan begins. It polls a device again that is kept only by scans that wait for a file, and these get that
-    /// answer, too.
+    /// A scan begins. Those in progress have taken the device's last answer, or get the next one, too.
     void ExpectAnswer(int index);
-    /// The newest that a scan in progress has to itself.
-    KeptAnswer& AnswerKept(int index) { return m_polls[index].answer; }
     /// For a device whose last poll failed: how much longer a scan waits for it, which is so many seconds in all, or as
     /// long as its answers usually take. This one may take until the time-out. Without a failure there is no limit.
     double TimeLeftFor(int index, double seconds) const;
@@ -67,15 +53,13 @@ private:
         double silentSince = 0;              ///< With failures.
         double restEnd = 0;                  ///< Of a silent device on a line that others need; 0 for no rest.
         bool isLeftBehind = false;           ///< By a scan that the poll under way was for.
-        bool isKeptForFile = false;          ///< Only scans that wait for a file, perhaps for ever, need the answer.
-        bool isWanted = false;               ///< For a scan, while another one needs the last answer.
-        KeptAnswer answer;
         /// Since a failure, whatever the device has answered meanwhile, and at first, for one from before the start.
         bool mayHaveGap = true;
         CallSteps steps;
     };
 
     void MarkScanDevices(const CProject& project);
+    void EndAnswer(int index);
     bool LeaveAtRest(int index);
     bool IsLineNeeded(int index) const;
     bool HasToWaitForLine(int index) const;

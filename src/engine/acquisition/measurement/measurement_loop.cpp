@@ -74,7 +74,6 @@ void MeasurementLoop::RunPass()
         anyScan |= visit && CompleteScanWhenAnswered(*project, m_poller);
     }
     UpdateAlarmList(anyScan, clock);
-    m_poller.ReleaseIdleDevices(projects);
     m_upkeep.CheckDeviceRecovery(projects, clock);
     m_upkeep.SendKeepAlives();
     ReconnectBlockedDevices();

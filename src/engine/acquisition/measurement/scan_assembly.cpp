@@ -11,7 +11,6 @@
 #include "engine/acquisition/engine/zel.h"
 #include "engine/acquisition/measurement/channel_data.h"
 #include "engine/acquisition/measurement/data_reduction.h"
-#include "engine/acquisition/measurement/device_poller.h"
 #include "engine/acquisition/measurement/fetch_ahead.h"
 #include "engine/devices/table/device_interface_data.h"
 #include "engine/devices/table/device_types.h"
@@ -135,8 +134,8 @@ bool ReturnsToFile(const CProject& project)
 /// One call of `DeviceDataToProject`.
 class ScanAssembly {
 public:
-    ScanAssembly(CProject& project, DevicePoller* poller)
-        : m_project(project), m_poller(poller), m_run(project.run), m_schedule(project.run.schedule),
+    explicit ScanAssembly(CProject& project)
+        : m_project(project), m_run(project.run), m_schedule(project.run.schedule),
           m_fillingGap(project.run.condition.Has(ProjectState::FillingRestartGap)),
           m_period(CurrentScanInterval(project))
     {
@@ -163,7 +162,6 @@ private:
     static inline thread_local std::vector<DeviceShare> shares;
 
     CProject& m_project;
-    DevicePoller* const m_poller;
     ProjectRunState& m_run;
     ScanSchedule& m_schedule;
     const bool m_fillingGap;
@@ -293,9 +291,11 @@ void ScanAssembly::GatherShares(int age)
 DeviceShare ScanAssembly::ShareOf(const ScanDeviceEntry& entry, int age) const
 {
     const int index = entry.deviceIndex;
-    if (entry.dataReceived && m_poller) {
-        KeptAnswer& answer = m_poller->AnswerKept(index);
-        return RecordOf(index, answer.status, answer.scans, age, m_period);
+    if (entry.dataReceived) {
+        const auto answer = m_run.answers.find(index);
+        return answer == m_run.answers.end()
+                   ? DeviceShare{}
+                   : RecordOf(index, answer->second.status, answer->second.scans, age, m_period);
     }
     DeviceInterfaceData& device = GetDevice(index);
     const DeviceStatus status = device.lastStatus;
@@ -394,9 +394,9 @@ void ScanAssembly::NoteMeasurementStart()
 
 } // namespace
 
-void DeviceDataToProject(CProject& project, DevicePoller* poller, TimeValue gapTime)
+void DeviceDataToProject(CProject& project, TimeValue gapTime)
 {
-    ScanAssembly assembly(project, poller);
+    ScanAssembly assembly(project);
     try {
         assembly.Run(gapTime);
         if (RunAllows(project, TestAction::Scripts) && !project.run.condition.Has(ProjectState::FillingRestartGap))

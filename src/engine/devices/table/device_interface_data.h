@@ -7,6 +7,7 @@
 #include "engine/devices/commands/device_command.h"
 #include "engine/devices/io_lists/io_records.h"
 #include "engine/devices/table/device_id.h"
+#include "engine/devices/table/scan_record.h"
 
 #include <QByteArray>
 #include <QString>
@@ -174,8 +175,7 @@ enum class PollState : std::int32_t {
     Unused = 0, ///< No measurement has taken the device yet.
     Ready = 1,
     Calling = 2,
-    Answered = 3,
-    Idle = 4, ///< Answered, and waiting until no scanning project needs the answer any more.
+    Answered = 3, ///< Until the next scan begins.
     Reopening = 5,
 };
 
@@ -260,19 +260,6 @@ struct DeviceDescription {
     int combiningDevice = -1;         ///< The device that builds a field image from this one's values.
 };
 
-/// The scans that the driver hands to the measurement thread; see scan_record.h.
-struct DeviceScans {
-    int scanChannelCount = 0; ///< Values in a record.
-    int bytesPerScan = 0;
-    int scanCount = 1; ///< Records delivered, the oldest first.
-    std::vector<std::uint8_t> scanValues;
-    int statusBytesPerScan = 0;
-    std::vector<std::uint16_t> scanStatusValues; ///< The instrument's alarm word for each value; may be empty.
-    double deviceScanInterval = 0;               ///< Seconds between two records; 0: the project's interval.
-
-    std::vector<std::uint8_t> scanBuffer; ///< For raw replies.
-};
-
 enum class OutputState : std::int32_t {
     None = 0,
     Waiting = 1,
@@ -313,6 +300,7 @@ struct DeviceInterfaceData : DeviceSettings,
     QString name; ///< The display name; see `FormatDeviceName`.
     int driverIndex = 0;
     std::unique_ptr<DriverData> driverSettings; ///< From the "#LOCAL:" section.
+    std::vector<std::uint8_t> scanBuffer;       ///< For raw replies.
     std::unique_ptr<DriverData> driverRuntime;  ///< Buffers, libraries and state of a measurement.
     /// The "#LOCAL:" section that no driver took, kept so that a save writes it back.
     std::optional<QByteArray> unreadLocalConfig;

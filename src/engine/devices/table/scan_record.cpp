@@ -1,7 +1,6 @@
 #include "engine/devices/table/scan_record.h"
 
 #include "common/binary_io.h"
-#include "engine/devices/table/device_interface_data.h"
 
 namespace {
 

@@ -7,8 +7,18 @@
 
 #include <cstdint>
 #include <span>
+#include <vector>
 
-struct DeviceScans;
+/// The scans that a driver hands to the measurement thread.
+struct DeviceScans {
+    int scanChannelCount = 0; ///< Values in a record.
+    int bytesPerScan = 0;
+    int scanCount = 1; ///< Records delivered, the oldest first.
+    std::vector<std::uint8_t> scanValues;
+    int statusBytesPerScan = 0;
+    std::vector<std::uint16_t> scanStatusValues; ///< The instrument's alarm word for each value; may be empty.
+    double deviceScanInterval = 0;               ///< Seconds between two records; 0: the project's interval.
+};
 
 using ScanRecord = std::span<std::uint8_t>;
 using ConstScanRecord = std::span<const std::uint8_t>;

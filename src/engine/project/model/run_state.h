@@ -2,12 +2,15 @@
 
 #include "common/flags.h"
 #include "common/time/time_value.h"
+#include "engine/devices/commands/device_command.h"
+#include "engine/devices/table/scan_record.h"
 #include "engine/project/model/project_flags.h"
 
 #include <QString>
 
 #include <atomic>
 #include <cstdint>
+#include <map>
 #include <vector>
 
 enum class TriggerState : std::int32_t {
@@ -56,6 +59,12 @@ struct ScriptRunState {
     bool errorReported = false; ///< further errors of those two events stay silent
 };
 
+/// How a device has answered a scan.
+struct DeviceAnswer {
+    DeviceStatus status = DEV_STATUS_PENDING;
+    DeviceScans scans;
+};
+
 /// A project's part in a measurement. Never stored, and neither copied nor taken over.
 struct ProjectRunState {
     AtomicFlags<RunState> state;
@@ -74,6 +83,7 @@ struct ProjectRunState {
     TimeValue pendingStartTime = 0;      ///< the start time to use instead of the clock; 0 for none
     TimeValue scheduledStart = 0;        ///< what the schedules were reset to
     ScanSchedule schedule;
+    std::map<int, DeviceAnswer> answers; ///< by device index; see `ScanDeviceEntry::dataReceived`
 
     std::atomic<TriggerState> triggerState{TriggerState::None};
     bool triggeredStart = false;   ///< formula variable DS

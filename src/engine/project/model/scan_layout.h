@@ -2,6 +2,7 @@
 
 #include "common/files/file_retention_rule.h"
 #include "common/flags.h"
+#include "common/shared_value.h"
 #include "engine/devices/table/device_id.h"
 #include "engine/project/model/channels/channel.h"
 
@@ -69,8 +70,8 @@ struct ScanDeviceEntry {
     QString serialNumber;
     ImageExportSettings imageExport;
 
-    bool dataReceived = false; ///< in the scan in progress
-    int thermalRecorder = 0;   ///< the camera driver's handle; 0 while it records nothing
+    SharedValue<bool> dataReceived = false; ///< the scan in progress has it in `ProjectRunState::answers`
+    int thermalRecorder = 0;                ///< the camera driver's handle; 0 while it records nothing
     QString thermalImageFile;
 };
 

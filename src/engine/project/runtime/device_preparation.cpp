@@ -124,7 +124,9 @@ bool QueryDevices(CProject& project, int device, bool includeSuspended, bool sil
         const int index = waiting.front();
         if (IsMasterControlOn() && PumpOneMessage().pausePressed)
             return false;
-        GetDevice(index).lastStatus = DEV_STATUS_CONTINUE;
+        // One that is being measured may have failed.
+        if (!GetDevice(index).inUse)
+            GetDevice(index).lastStatus = DEV_STATUS_CONTINUE;
         if ((includeSuspended || !IsDeviceSuspended(index)) && !GetDevice(index).inUse) {
             const DeviceInfoResult result =
                 Connected<MeasurementControl>().ReadDeviceInfo(index, silent || retries > 0, &window);

@@ -207,6 +207,30 @@ TEST_F(Polling, ASlowDeviceOfAnotherProjectCostsAFasterOneNoScans)
     EXPECT_THAT(ValuesOf(blocks), testing::Each(0));
 }
 
+TEST_F(Polling, AScanUnderWayHasNoValueOfAFailedDeviceWithWhichAnotherProjectStarts)
+{
+    const auto other = engine.MakeProject(meter.Index(), "Other");
+    // A scan that waits for a file takes the other devices' answers last.
+    for (const DeviceType slowType : {ScriptedDeviceType, DeviceType::FILEDRV}) {
+        ScriptedDevice& slow = engine.devices.AddScripted(1, slowType);
+        project = engine.MakeProject(meter.Index());
+        AddDeviceChannels(*project, slow.Index());
+        meter.SetPoll(Deliver);
+        Start();
+        slow.SetPoll(Hang);
+        meter.SetPoll(Error);
+        engine.Run(2);
+        other->settings.autoStart = {.enabled = true, .time = GetLocalTimeSeconds() + 10};
+        ASSERT_EQ(engine.Start(*other), StartResult::Started);
+        engine.Run(1);
+        slow.SetPoll(Deliver);
+        engine.Run(0.25);
+        engine.Stop(*project);
+        engine.Stop(*other);
+    }
+    EXPECT_THAT(StatusesOf(Decode("Plant.dat", 3)), ElementsAre(0, 4, 0, 4));
+}
+
 TEST_F(Polling, AProjectStopsAndStartsAgainThoughItsDeviceHangs)
 {
     Start();
