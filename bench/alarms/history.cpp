@@ -45,15 +45,24 @@ bool MeasureHistoryWindow(int count)
         return alarms;
     };
     std::unique_ptr<MDIFrame> frame;
+    // The list is filled between other events.
+    const auto fillList = [&] {
+        while (static_cast<AlarmHistoryView&>(*frame->View()).List().GetItemCount() < count)
+            QApplication::processEvents();
+    };
     Time("open", [&] {
         frame = LogListView::MakeFrame(std::make_unique<AlarmHistoryView>(project, read()), {}, {1024, 402});
+        fillList();
     });
     auto& view = static_cast<AlarmHistoryView&>(*frame->View());
     frame->grab();
     Time("paint", [&] { frame->grab(); });
     Time("turn the order", [&] { emit view.List().horizontalHeader()->sectionClicked(0); });
     Time("select all", [&] { view.List().selectAll(); });
-    Time("acknowledge all", [&] { TheCommandRegistry().Execute(AlarmHistoryView::Acknowledge, &view.Commands()); });
+    Time("acknowledge all", [&] {
+        TheCommandRegistry().Execute(AlarmHistoryView::Acknowledge, &view.Commands());
+        fillList();
+    });
     Time("write them", [] { TheSaveManager().Drain(); });
     return std::ranges::count_if(read().entries, [](const auto& alarm) { return alarm.ackTime != 0; }) == count;
 }
