@@ -454,7 +454,7 @@ TEST_F(Manager, AfterAPowerCutAFileStaysWhoseValuesTheCloudStillLacks)
         files << MakeSubDataFileName(path, MakeAutoFilePeriodName(*project, begin));
         WriteTestFile(files.last(), block);
     }
-    const TimeValue outage = GetLocalTimeSeconds() - 3.5 * SecondsPerDay;
+    const TimeValue outage = GetLocalTimeSeconds() - 2.5 * SecondsPerDay;
     project->remote.cloudReupload = {outage, outage + 60};
     SaveOnlineRecoveryParameters(*project);
     DropProjectDocument(*project);
@@ -466,7 +466,7 @@ TEST_F(Manager, AfterAPowerCutAFileStaysWhoseValuesTheCloudStillLacks)
     TheSaveManager().Drain();
     QStringList kept = files;
     kept.removeIf([](const QString& file) { return !QFile::exists(file); });
-    EXPECT_EQ(kept, QStringList({files[0], files[2], files[3]}));
+    EXPECT_EQ(kept, QStringList({files[1], files[3]}));
 }
 
 TEST_F(Manager, AProjectThatCannotBeResumedIsTriedAgainAndReported)

@@ -53,8 +53,8 @@ enum class AutoFileResult {
 /// Chooses the first file of a run. GUI thread, while the project is not measuring or is held.
 AutoFileResult InitAutoFile(CProject& project, AutoFileStart start = AutoFileStart::Ask);
 
-/// Where the run begins a new file, its place is made by deleting the oldest one. Others that are too many, such as
-/// when the user has just lowered their number, stay until the file changes. GUI thread.
+/// The same where the run begins a new file, but at most two go: when the user has just lowered their number, the
+/// others stay until the file changes or the next starts come. GUI thread.
 void DeleteOldestFilesAtStart(CProject& project);
 
 /// Chooses it without questions, where a trigger has ended a run and the next one begins or awaits its own. What a

@@ -261,5 +261,7 @@ void DeleteOldestFilesAtStart(CProject& project)
         return;
     // Names with a date are no numbers of a series. Their scans tell which file is the last.
     const auto last = mode == AutoFileMode::Extended ? FindLastWritten(project, list) : std::nullopt;
-    DeleteOldestFiles(project, last ? last->path : QString(), 1);
+    // One for the new file, and one more, or a project whose files all begin with a start would never come down again.
+    constexpr int AtMost = 2;
+    DeleteOldestFiles(project, last ? last->path : QString(), AtMost);
 }
