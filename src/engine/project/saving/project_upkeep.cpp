@@ -147,10 +147,11 @@ void WatchFreeSpace(CProject& project, const QueuedSave& request)
     SaveTarget& target = project.saving;
     const float minimum = Settings()->projects.diskLowLimit;
     const TimeValue now = GetLocalTimeSeconds();
-    if (minimum <= 0 || std::abs(now - target.lastFreeSpaceCheck) <= FreeSpaceCheckSeconds)
+    if (std::abs(now - target.lastFreeSpaceCheck) <= FreeSpaceCheckSeconds)
         return;
     target.lastFreeSpaceCheck = now;
-    if (GetFreeDiskSpace(GetFileDirectory(request.path)) >= minimum) {
+    // Without a limit, a disk that was full has room once it takes something again.
+    if (minimum <= 0 || GetFreeDiskSpace(GetFileDirectory(request.path)) >= minimum) {
         target.freeSpace = FreeSpaceState::Normal;
     } else if (target.freeSpace == FreeSpaceState::Normal) {
         target.freeSpace = FreeSpaceState::LowReported;

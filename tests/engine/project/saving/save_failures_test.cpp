@@ -376,6 +376,7 @@ TEST_F(SaveFailure, WithoutAnotherFolderAFullDiskIsBridgedToo)
     SaveScans("2222");
     Attempt();
     EXPECT_EQ(Content("home/Oven.dat"), "11112222");
+    EXPECT_EQ(project->saving.freeSpace, FreeSpaceState::Normal) << "or files would no longer wait for a database";
 }
 
 TEST_F(SaveFailure, AStoppingProjectDoesNotWaitForItsBufferToFill)
