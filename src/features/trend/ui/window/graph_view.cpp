@@ -563,6 +563,9 @@ void GraphView::OnDraw(QPainter& painter)
 
 bool GraphView::event(QEvent* event)
 {
+    // The picture has the pixels of the display that it was drawn for.
+    if (event->type() == QEvent::ScreenChangeInternal)
+        RedrawScreens();
     // The main window's shortcuts would take these keys away.
     if (event->type() == QEvent::ShortcutOverride &&
         static_cast<QKeyEvent*>(event)->modifiers() == Qt::ControlModifier) {
