@@ -137,10 +137,11 @@ private:
         const auto hasDate = [](const AsciiImportSettings& settings) {
             return std::ranges::find(settings.fieldKinds, TimeFieldKind::Day) != settings.fieldKinds.end();
         };
+        // Of an export's date that fits both, the day is first.
+        const bool isSwapped = m_settings.useDateTime && IsMonthFirst(m_settings) && !IsMonthFirst(other);
         return m_settings.delimiter == other.delimiter &&
-               (!m_settings.useDateTime ||
-                ((hasDate(other) || !hasDate(m_settings)) && (IsMonthFirst(other) || !IsMonthFirst(m_settings)))) &&
-               CountRows(m_settings, position) >= CountRows(other, position);
+               (!m_settings.useDateTime || hasDate(other) || !hasDate(m_settings)) &&
+               CountRows(m_settings, position) >= CountRows(other, position) + isSwapped;
     }
 
     std::int64_t FindData()

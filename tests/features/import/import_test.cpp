@@ -161,6 +161,10 @@ TEST_F(Import, TakesLinesApartByTheirLayout)
          {.fieldKinds = {Month, Day, Year4, Hour, Minute, Second}},
          1,
          {"!-1.728e+06: 2"}},
+        {"\"24/12/04 13:05:09\";2\r\n",
+         {.fieldKinds = {Year2, Month, Day, Hour, Minute, Second}},
+         1,
+         {"!-1.728e+06: 2"}},
         {"\xEF\xBB\xBF"
          "24.12.24 13:05:09 1;2\n24.12.24 13:05:10 3;4\n",
          {},
