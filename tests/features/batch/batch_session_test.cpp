@@ -566,6 +566,25 @@ TEST_F(Session, ABatchThatWaitsForASilentDriveHoldsUpNoOtherUnit)
     EXPECT_EQ(Listed().size(), 2u);
 }
 
+TEST_F(Session, ABatchThatFollowsAnotherIsWholeThoughTheBatchFolderIsSilent)
+{
+    QDir().mkpath(session.folder = TestPath("far"));
+    Start();
+    // The thread that asks the drive may outlive the test.
+    const auto hangs = std::make_shared<std::atomic<bool>>(true);
+    platform::StandInForDrive(TestPath("far"), [hangs] { hangs->wait(true); });
+    QElapsedTimer timer;
+    timer.start();
+    RunBatch(1);
+    RunBatch(2);
+    EXPECT_LT(timer.elapsed(), 8000);
+    EXPECT_TRUE(Listed().empty());
+    *hangs = false;
+    hangs->notify_all();
+    Run(75);
+    EXPECT_EQ(Listed().size(), 2u);
+}
+
 TEST_F(Session, AStartAsksTheDriveForNoFilesOfEarlierBatchesAndOnlyBatchesCountAsStarts)
 {
     QDir().mkpath(TestPath("far"));
