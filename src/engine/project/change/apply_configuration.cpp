@@ -127,7 +127,8 @@ bool AwaitSaves(const CProject& project, double seconds)
 {
     constexpr double PollSeconds = 0.1;
     const double end = GetPerformanceSeconds() + seconds;
-    while (!TheSaveManager().WaitForProjectSaved(project, PollSeconds)) {
+    const std::uint64_t lastSave = TheSaveManager().SaveMark();
+    while (!TheSaveManager().WaitForProjectSaved(project, PollSeconds, lastSave)) {
         const bool isAway = project.saving.writeError != WriteErrorState::None && !project.saving.retryAtOnce;
         if (isAway || GetPerformanceSeconds() > end)
             return false;

@@ -477,8 +477,14 @@ bool SaveManager::TakeMissingValues(const CProject& project)
 
 bool SaveManager::WaitForProjectSaved(const CProject& project, double seconds)
 {
+    return WaitForProjectSaved(project, seconds, SaveMark());
+}
+
+bool SaveManager::WaitForProjectSaved(const CProject& project, double seconds, std::uint64_t upToMark)
+{
     const auto isSaved = [&] {
-        return !HasPendingSave(project, SaveKind::ProjectData) && !HasPendingSave(project, SaveKind::ThermalImages);
+        return !HasPendingSave(project, SaveKind::ProjectData, upToMark) &&
+               !HasPendingSave(project, SaveKind::ThermalImages, upToMark);
     };
     if (!m_state->running && !isSaved()) {
         Drain();

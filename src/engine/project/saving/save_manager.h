@@ -43,9 +43,10 @@ public:
     bool TakeDataLoss(const CProject& project);
     /// Whether a file or second copy lacks values since the last call, so that the next block must have them all.
     bool TakeMissingValues(const CProject& project);
-    /// Whether the project's data were written within the time, or as long as a slow drive takes for it. One that is
-    /// silent is not waited for. Without a save thread it writes them itself.
+    /// Whether the data that the project has queued so far were written within the time, or as long as a slow drive
+    /// takes for it. One that is silent is not waited for. Without a save thread it writes them itself.
     bool WaitForProjectSaved(const CProject& project, double seconds);
+    bool WaitForProjectSaved(const CProject& project, double seconds, std::uint64_t upToMark);
     /// For a project that stops: failing data writes move to the alternative saving directory or, without one, get one
     /// last attempt. Returns whether there were any.
     bool ResolveFailedSaves(CProject& project);

@@ -82,7 +82,9 @@ private:
         constexpr double LongestWaitSeconds = 30;
         constexpr int PollMilliseconds = 20;
         const PaintedWaits waits;
-        for (const double start = GetPerformanceSeconds(); !TheSaveManager().WaitForProjectSaved(m_project, 0);
+        SaveManager& saves = TheSaveManager();
+        const std::uint64_t lastSave = saves.SaveMark(); // The project may be recording the next batch.
+        for (const double start = GetPerformanceSeconds(); !saves.WaitForProjectSaved(m_project, 0, lastSave);
              SleepMilliseconds(PollMilliseconds)) {
             if (m_project.saving.writeError != WriteErrorState::None || IsDriveSilent(m_project.files.path) ||
                 GetPerformanceSeconds() - start > LongestWaitSeconds)

@@ -102,6 +102,21 @@ TEST_F(Saving, ARequestEndsTheRestOfTheThreadAlsoWhenAStopLooksAtItFirst)
     saver.FlushAndStop();
 }
 
+TEST_F(Saving, WhoeverWaitsForAProjectsDataWaitsForNoneThatItRecordsMeanwhile)
+{
+    const SkippingClock realTime;
+    saver.Start();
+    SaveScans("first");
+    std::jthread measurement([&](const std::stop_token& stop) {
+        for (; !stop.stop_requested(); QThread::msleep(1))
+            SaveScans("later");
+    });
+    EXPECT_TRUE(saver.WaitForProjectSaved(*project, 3));
+    EXPECT_TRUE(Content("home/Oven.dat").startsWith("first"));
+    measurement = {};
+    saver.FlushAndStop();
+}
+
 TEST_F(Saving, ReplacesOnlyRequestsForTheSameFile)
 {
     Save("home/a.abak", "a1", Replaceable, SaveKind::AlarmBackup);
