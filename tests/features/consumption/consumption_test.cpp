@@ -320,6 +320,7 @@ TEST(CounterWraps, TellAFastCounterFromOneThatWasReset)
     }
     for (const double maximum : {65536., 4294967295., 0.})
         EXPECT_EQ(consumed(maximum, {40000, 40010, 0, 10}), 20) << "reset";
+    EXPECT_EQ(consumed(65536, {40000, 40010, 300, 310}), 320) << "a new meter that has run a little";
     EXPECT_EQ(consumed(65536, {40000, 40000, 0, 0}), 0) << "reset while it stood";
     EXPECT_EQ(consumed(65536, {40000, 5, 15}), 15) << "reset after the first reading";
     EXPECT_EQ(consumed(65536, {65000, 65010, 20}), 556);
@@ -333,11 +334,11 @@ TEST(CounterWraps, TellAFastCounterFromOneThatWasReset)
         << "a reset of one that often stands";
     EXPECT_EQ(consumed(65536, {20000, 10000, 1000}), 112072) << "a fast counter's first steps";
 
-    std::vector<double> readings{40000, 40010, 300};
+    std::vector<double> readings{40000, 40010, 3000};
     for (int scan = 1; scan <= 1000; ++scan)
-        readings.push_back(300 + scan * 10);
+        readings.push_back(3000 + scan * 10);
     readings.push_back(10);
-    EXPECT_EQ(consumed(65536, readings), 10 + 25826 + 10010) << "a reset after one that looked like a roll-over";
+    EXPECT_EQ(consumed(65536, readings), 10 + 28526 + 10010) << "a reset after one that looked like a roll-over";
 }
 
 TEST_F(Consumption, ACounterThatIsResetAfterItsFirstReadingAddsNoRange)

@@ -24,7 +24,10 @@ std::optional<double> CounterWraps::Find(double lastReading, double reading, dou
     constexpr double FallThatCounts = 0.1;
     constexpr double IncredibleHaste = 30;
     constexpr double LeastHaste = 0.01; ///< of the range, also for a counter that stood
-    constexpr double NearZero = 0.0001;
+    // Of the range, too. A new meter may already show a little, but a counter whose speed is not known yet may have
+    // come as near by itself.
+    constexpr double NearZero = 0.01;
+    constexpr double NearZeroAtFirst = 0.0001;
     const auto hasFallen = [&](double top) {
         return lastReading > reading + Tolerance + std::abs(top) * FallThatCounts;
     };
@@ -32,7 +35,8 @@ std::optional<double> CounterWraps::Find(double lastReading, double reading, dou
     const double usual = expected + m_largestSurprise;
     const double credible = std::max(usual * IncredibleHaste, maximum * LeastHaste);
     const double rise = maximum - lastReading + reading;
-    const bool looksReset = reading <= std::max(usual, maximum * NearZero) && rise > credible;
+    const double nearZero = maximum * (usual > 0 ? NearZero : NearZeroAtFirst);
+    const bool looksReset = reading <= std::max(usual, nearZero) && rise > credible;
     if (maximum != 0 && lastReading <= maximum && hasFallen(maximum) && !looksReset) {
         // Should it have been a reset all the same, the next ones are still found. The first rise is all that is known.
         Learn(usual > 0 ? std::min(rise, credible) : rise, seconds);
