@@ -193,18 +193,21 @@ private:
         const bool hasMeans = weighs && settings.reduction.saveMeans;
         double step = weighs ? reader.Step() : settings.interval.seconds;
         const RABar* bar = BarAt(reader.Time() - (hasMeans ? step / 2 : 0));
+        const auto enter = [&](const RABar* next) {
+            if (next != bar)
+                Book(std::exchange(bar, next), reader.Time());
+        };
         for (std::int64_t scans = 1;; ++scans) {
             const TimeValue time = reader.Time();
             RecallMissingReadings(reader);
             for (BarMeter& meter : m_meters)
                 meter.Read(reader);
-            const RABar* next = BarAt(time);
             // A mean belongs to the bar that holds most of its time.
-            const bool endsBar = hasMeans && next != bar && time - step / 2 < (next ? next->start : m_end);
-            if (endsBar)
+            if (hasMeans) {
+                enter(BarAt(time - step / 2));
                 Hold(step);
-            if (next != bar)
-                Book(std::exchange(bar, next), time);
+            }
+            enter(BarAt(time));
             if (!bar && reader.BlockNumber() >= endBlock)
                 return;
 
@@ -214,7 +217,7 @@ private:
             if (!weighs && goesOn && reader.Time() >= time && !HasOnlyAlarmScans() &&
                 !reader.BlockFlags().HasAny({BlockFlag::SectionStart, BlockFlag::PauseEnd}))
                 step = SecondsBetween(time, reader.Time());
-            if (!endsBar && (weighs || goesOn || scans > 1))
+            if (!hasMeans && (weighs || goesOn || scans > 1))
                 Hold(step);
             if (!goesOn)
                 return Book(bar, std::nullopt);

@@ -436,6 +436,23 @@ TEST_P(ReducedConsumption, RegularAndAlarmScansCountByTheirTime)
     EXPECT_THAT(project->math.running.totalizers.at(0).sum, isNear(days[1].sum));
 }
 
+TEST_F(Consumption, TheFirstMeanAfterABreakCountsOnItsOwnDay)
+{
+    project->settings.interval.seconds = 60;
+    project->settings.reduction = {.type = ReductionType::Controlled,
+                                   .intervalSaving = true,
+                                   .interval = 1,
+                                   .intervalUnit = TimeUnit::Hours,
+                                   .saveMeans = true};
+    project->settings.measurementStarts.times = {Monday, Monday + 47 * 3600};
+    Prepare();
+    for (const int hour : {1, 2, 48, 49, 50})
+        Scan(Monday + hour * 3600, {{}, {0, 1}, {}}, hour == 1 || hour == 48);
+    Flush();
+    UpdateDataFileInfo(*project);
+    EXPECT_THAT(Bars(AddAnalysis({{1}})), ElementsAre(7200, 3600, 7200));
+}
+
 TEST_F(Consumption, ATotalizerGoesOnAfterAnOutageOverMidnight)
 {
     AddTestMathChannel(*project, "TR3_1D");
