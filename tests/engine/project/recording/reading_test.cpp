@@ -344,6 +344,26 @@ TEST_P(Reading, ATimeRangeHoldsItsScansHoweverFarTheClockWasSetBack)
     }
 }
 
+TEST_P(Reading, ATimeRangeHoldsItsScansThoughTheClockWasAheadForAWhile)
+{
+    SetScanInterval(*project, 1800);
+    Prepare();
+    // For two days in the middle of twenty, it was eight days ahead.
+    Record(0, 432);
+    Record(816, 96);
+    Record(528, 432);
+    UpdateDataFileInfo(*project);
+    RecordedBlocks recorded(*project);
+    const auto blocksFrom = [&](int first, int end) {
+        std::vector<std::pair<std::int64_t, std::int64_t>> blocks;
+        for (const BlockSpan span : recorded.FindSpans({Start + first * 1800, Start + (end - 1) * 1800}))
+            blocks.emplace_back(span.first, span.end);
+        return blocks;
+    };
+    EXPECT_THAT(blocksFrom(672, 720), ElementsAre(std::pair(672, 720)));
+    EXPECT_THAT(blocksFrom(864, 912), ElementsAre(std::pair(480, 528), std::pair(864, 912)));
+}
+
 TEST_P(Reading, CommandsOpenSeekAndStep)
 {
     AddTestMathChannel(*project, "X1+100");

@@ -179,10 +179,10 @@ BlockSpan FindSurroundings(const CProject& project, BlockReader& reader, TimeRan
     BlockSpan part{0, reader.Count()};
     if (ends.last < ends.first || FurthestSetBack(project, ends, reader.Count()) > RepeatedSeconds)
         return part;
-    part = {reader.FindTime(range.first - SecondsPerDay) - 1, reader.FindTime(range.last + SecondsPerDay)};
+    part = FindPartAround(reader, part, ends, {range.first - SecondsPerDay, range.last + SecondsPerDay});
     while (part.end < reader.Count() && reader.ValidBlock(part.end).empty())
         ++part.end;
-    return {std::max<std::int64_t>(part.first, 0), part.end};
+    return {std::max<std::int64_t>(part.first - 1, 0), part.end};
 }
 
 std::optional<BlockSpans> FindBlocks(const CProject& project, const QString& dataFile, TimeRange range)

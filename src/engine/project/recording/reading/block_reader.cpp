@@ -96,10 +96,10 @@ std::int64_t BlockReader::Position(std::int64_t number)
     return m_walkedPosition;
 }
 
-std::int64_t BlockReader::FindTime(TimeValue time)
+std::int64_t BlockReader::FindTime(TimeValue time, BlockSpan within)
 {
-    std::int64_t low = 0;
-    std::int64_t high = m_count;
+    std::int64_t low = within.first;
+    std::int64_t high = std::min(within.end, m_count);
     while (low < high) {
         const std::int64_t middle = low + (high - low) / 2;
         std::int64_t valid = middle;

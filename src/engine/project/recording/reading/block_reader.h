@@ -31,9 +31,9 @@ public:
     /// In the data file; -1 when unknown. `Count()` gives the end of the last block.
     std::int64_t Position(std::int64_t number);
 
-    /// The first block from which on no valid block is earlier than `time`; `Count()` when all are. Quick, but of a
-    /// time that the file holds twice it finds either.
-    std::int64_t FindTime(TimeValue time);
+    /// The first block from which on no valid block is earlier than `time`; the end when all are. Quick, but of a time
+    /// that the file holds twice it finds either.
+    std::int64_t FindTime(TimeValue time, BlockSpan within = {});
     /// Exactly the blocks from `from` on and before `until`, however the times run. Reads every time in `within`. An
     /// invalid block goes with the valid one before it.
     BlockSpans FindSpans(TimeValue from, TimeValue until, BlockSpan within = {});

@@ -22,8 +22,14 @@ struct Stamp {
     TimeValue time;
 };
 
-/// `late` is the first in the file. Gives the earliest and the latest time between the two.
-TimeRange NarrowDown(Stamp late, Stamp early, const TimeOfBlock& timeOf)
+/// From the last block before it to the first one behind it.
+struct SetBack {
+    Stamp late;
+    Stamp early;
+};
+
+/// `late` is the first in the file.
+SetBack NarrowDown(Stamp late, Stamp early, const TimeOfBlock& timeOf)
 {
     while (early.number - late.number > 1) {
         const std::int64_t middle = std::midpoint(late.number, early.number);
@@ -32,13 +38,12 @@ TimeRange NarrowDown(Stamp late, Stamp early, const TimeOfBlock& timeOf)
             break;
         (*time >= late.time ? late : early) = {middle, *time};
     }
-    return {early.time, late.time};
+    return {late, early};
 }
 
-/// The times to and from which the clock went back.
-std::vector<TimeRange> FindRepeatedTimes(BlockSpan within, const TimeOfBlock& timeOf)
+std::vector<SetBack> FindSetBacks(BlockSpan within, const TimeOfBlock& timeOf)
 {
-    std::vector<TimeRange> repeated;
+    std::vector<SetBack> found;
     std::optional<Stamp> before;
     for (std::int64_t sample = 0; within.end > within.first && sample <= Samples; ++sample) {
         const std::int64_t number = within.first + (within.end - 1 - within.first) * sample / Samples;
@@ -46,15 +51,15 @@ std::vector<TimeRange> FindRepeatedTimes(BlockSpan within, const TimeOfBlock& ti
         if (!time)
             continue;
         if (before && *time < before->time)
-            repeated.push_back(NarrowDown(*before, {number, *time}, timeOf));
+            found.push_back(NarrowDown(*before, {number, *time}, timeOf));
         before = {number, *time};
     }
-    return repeated;
+    return found;
 }
 
-std::vector<TimeRange> FindRepeatedTimes(BlockSpan within, BlockReader& blocks)
+std::vector<SetBack> FindSetBacks(BlockSpan within, BlockReader& blocks)
 {
-    return FindRepeatedTimes(within, [&blocks](std::int64_t number) -> std::optional<TimeValue> {
+    return FindSetBacks(within, [&blocks](std::int64_t number) -> std::optional<TimeValue> {
         const BlockBytes block = blocks.ValidBlock(number);
         const TimeValue time = block.empty() ? 0 : DecodeBlockTime(blocks.Format().indexType, block).time;
         return !block.empty() && IsPlausibleBlockTime(blocks.Format(), time) ? std::optional(time) : std::nullopt;
@@ -88,7 +93,7 @@ bool IsSetBackNear(RecordedBlocks& recorded, TimeValue time)
     if (std::ranges::adjacent_find(recorded.Files(), overlapNear) != recorded.Files().end())
         return true;
     const BlockSpan near{recorded.FindTime(time - RepeatedSeconds), recorded.FindTime(time + RepeatedSeconds)};
-    return !FindRepeatedTimes(near, [&recorded](std::int64_t number) { return recorded.TimeFrom(number); }).empty();
+    return !FindSetBacks(near, [&recorded](std::int64_t number) { return recorded.TimeFrom(number); }).empty();
 }
 
 /// Whether the clock was set back by more than the end of summer time does, as when a computer gets its time zone.
@@ -108,10 +113,10 @@ bool IsFarSetBackNear(RecordedBlocks& recorded, TimeValue time)
     if (files > FewFiles && !goesBack)
         return false;
     const BlockSpan near{recorded.FindTime(time - SecondsPerDay), recorded.FindTime(time + SecondsPerDay)};
-    const std::vector<TimeRange> repeated =
-        FindRepeatedTimes(near, [&recorded](std::int64_t number) { return recorded.TimeFrom(number); });
-    return std::ranges::any_of(repeated,
-                               [](const TimeRange& each) { return each.last - each.first > RepeatedSeconds; });
+    const std::vector<SetBack> found =
+        FindSetBacks(near, [&recorded](std::int64_t number) { return recorded.TimeFrom(number); });
+    return std::ranges::any_of(found,
+                               [](const SetBack& each) { return each.late.time - each.early.time > RepeatedSeconds; });
 }
 
 /// Looks at each block, since no search by halves finds the ends of a range near a clock that was set far back. Empty
@@ -149,8 +154,8 @@ TimeRange WidenBySetBacks(const CProject& project, const QString& dataFile, Time
     if (!blocks.Open(GetBlockFormat(project, dataFile), dataFile))
         return widened;
     for (const BlockSpan span : SpansToSearch(blocks, widened)) {
-        for (const TimeRange& repeated : FindRepeatedTimes(span, blocks))
-            widened = {std::min(widened.first, repeated.first), std::max(widened.last, repeated.last)};
+        for (const auto& [late, early] : FindSetBacks(span, blocks))
+            widened = {std::min(widened.first, early.time), std::max(widened.last, late.time)};
     }
     return widened;
 }
@@ -168,10 +173,30 @@ TimeRange FindRecordedTimes(const CProject& project, const RecordedBlocks& recor
     return times;
 }
 
+BlockSpan FindPartAround(BlockReader& blocks, BlockSpan within, TimeRange ends, TimeRange range)
+{
+    if (range.first <= ends.first && ends.first <= ends.last && ends.last <= range.last)
+        return within;
+    BlockSpan found{within.end, within.first};
+    BlockSpan rising = within;
+    const auto search = [&] {
+        const BlockSpan part{blocks.FindTime(range.first, rising), blocks.FindTime(range.last, rising)};
+        if (part.first < part.end)
+            found = {std::min(found.first, part.first), std::max(found.end, part.end)};
+    };
+    for (const SetBack& step : FindSetBacks(within, blocks)) {
+        rising.end = step.early.number;
+        search();
+        rising = {step.early.number, within.end};
+    }
+    search();
+    return found;
+}
+
 std::int64_t FindFirstPass(BlockReader& blocks, TimeValue time)
 {
     const BlockSpan near{blocks.FindTime(time - RepeatedSeconds), blocks.FindTime(time + RepeatedSeconds)};
-    if (FindRepeatedTimes(near, blocks).empty())
+    if (FindSetBacks(near, blocks).empty())
         return blocks.FindTime(time);
     const BlockSpans later = blocks.FindSpans(time, HUGE_VAL, near);
     return later.empty() ? near.end : later.front().first;

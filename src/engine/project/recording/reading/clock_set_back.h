@@ -26,6 +26,9 @@ TimeRange WidenBySetBacks(const CProject& project, const QString& dataFile, Time
 /// The earliest and the latest time of all these blocks.
 TimeRange FindRecordedTimes(const CProject& project, const RecordedBlocks& recorded);
 
+/// Of these blocks of a file with these first and last scans, a part that holds all of a time range.
+BlockSpan FindPartAround(BlockReader& blocks, BlockSpan within, TimeRange ends, TimeRange range);
+
 /// The first block of the file that is not earlier than `time`: of a time that it holds twice, the first pass.
 std::int64_t FindFirstPass(BlockReader& blocks, TimeValue time);
 

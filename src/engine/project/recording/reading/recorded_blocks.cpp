@@ -264,8 +264,8 @@ BlockSpans RecordedBlocks::FindSpans(TimeRange range)
         if (file.range.last < searched.first || file.range.first > searched.last)
             continue;
         BlockReader& blocks = Open(file);
-        const BlockSpan within{std::max(blocks.FindTime(searched.first), file.blocksBefore),
-                               std::min(blocks.FindTime(searched.last), file.blocksBefore + file.blockCount)};
+        const BlockSpan within =
+            FindPartAround(blocks, {file.blocksBefore, file.blocksBefore + file.blockCount}, file.range, searched);
         for (const BlockSpan span : blocks.FindSpans(range.first, std::nextafter(range.last, HUGE_VAL), within))
             spans.push_back({file.Origin() + span.first, file.Origin() + span.end});
     }
