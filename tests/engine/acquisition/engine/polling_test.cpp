@@ -231,6 +231,24 @@ TEST_F(Polling, AScanUnderWayHasNoValueOfAFailedDeviceWithWhichAnotherProjectSta
     EXPECT_THAT(StatusesOf(Decode("Plant.dat", 3)), ElementsAre(0, 4, 0, 4));
 }
 
+TEST_F(Polling, AFileGetsTheNewestValuesAlsoWhenItsDeviceWasBorrowedAsTheScanBegan)
+{
+    const auto other = engine.MakeProject(meter.Index(), "Other");
+    ScriptedDevice& files = engine.devices.AddScripted(1, DeviceType::FILEDRV);
+    files.SetPoll(Hang);
+    AddDeviceChannels(*project, files.Index());
+    SuspendOnline(files.Index());
+    Start();
+    engine.Run(1);
+    ResumeDevice(files.Index());
+    ASSERT_EQ(engine.Start(*other), StartResult::Started);
+    Scan({1, 2, 3});
+    files.SetPoll(Deliver);
+    engine.Run(0.25);
+    engine.Stop(*other);
+    EXPECT_FLOAT_EQ(StopAndDecode(3).at(0).values[0]->value, 3);
+}
+
 TEST_F(Polling, AProjectStopsAndStartsAgainThoughItsDeviceHangs)
 {
     Start();
