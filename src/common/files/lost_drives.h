@@ -26,3 +26,4 @@ inline bool IsAnswering(const QString& path)
 {
     return !IsDriveLate(path) && !IsDriveSilent(path);
 }
+bool AreAllDrivesAnswering();

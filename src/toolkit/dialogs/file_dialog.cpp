@@ -1,6 +1,7 @@
 #include "toolkit/dialogs/file_dialog.h"
 
 #include "common/files/folders.h"
+#include "common/files/lost_drives.h"
 #include "common/files/path_substitutions.h"
 #include "common/format.h"
 #include "common/system/program_folders.h"
@@ -19,6 +20,7 @@
 #include <QAbstractButton>
 #include <QAbstractItemView>
 #include <QAction>
+#include <QApplication>
 #include <QDateTime>
 #include <QDir>
 #include <QFileDialog>
@@ -27,9 +29,13 @@
 #include <QLocale>
 #include <QRegularExpression>
 #include <QShortcut>
+#include <QTimer>
 #include <QTreeView>
 
 #include <algorithm>
+#include <chrono>
+#include <memory>
+#include <optional>
 
 namespace {
 
@@ -180,6 +186,30 @@ bool BelongsToProject(const QString& path)
                                [&](const QString& project) { return IsFollowUpFileOf(project, file.fileName()); });
 }
 
+struct GuardedDialog {
+    explicit GuardedDialog(QWidget* parent) : dialog(parent)
+    {
+        // A dialog that still waits at the end of the program must not leave the guard in Qt's list.
+        QObject::connect(qApp, &QObject::destroyed, &dialog, [this] { guard.reset(); });
+    }
+
+    std::optional<QtDriveGuard> guard{std::in_place};
+    QFileDialog dialog;
+};
+
+/// Qt's dialog waits at its end for the thread that looks at the folder's entries. So while a drive is silent, it is
+/// only hidden.
+void End(GuardedDialog* closed)
+{
+    constexpr std::chrono::seconds LookPause(10);
+    if (AreAllDrivesAnswering()) {
+        delete closed;
+    } else {
+        closed->dialog.setParent(nullptr);
+        QTimer::singleShot(LookPause, [closed] { End(closed); });
+    }
+}
+
 } // namespace
 
 SecureFileDialogMode GetSecureFileDialogMode()
@@ -213,8 +243,8 @@ QStringList RunFileDialog(const FilePrompt& prompt, QWidget* parent)
 
     // Whoever deletes or renames the program's own files does away with the users and the records.
     const bool keepsFiles = IsForProjects(prompt) || !HasFullAccess();
-    const QtDriveGuard guard;
-    QFileDialog dialog(DialogOwner(parent));
+    const std::unique_ptr<GuardedDialog, decltype(&End)> guarded(new GuardedDialog(DialogOwner(parent)), End);
+    QFileDialog& dialog = guarded->dialog;
     // Nothing can be taken away from a desktop's dialog.
     dialog.setOption(QFileDialog::DontUseNativeDialog, ownDialog || keepsFiles);
     SetKind(dialog, prompt.kind);
