@@ -27,9 +27,6 @@ void Driver::Process(DeviceCommandBlock& block)
 DriverAnswer Driver::Dispatch(DeviceCommandBlock& block)
 {
     if (block.code == DEV_CMD_INIT_DRIVER) {
-        // Only the start-up sends it without a project, and with the driver's index.
-        if (block.project)
-            return NotHandled;
         for (const DeviceType type : m_types)
             ClaimDeviceType(type, block.parameter);
         return DEV_STATUS_CONTINUE;

@@ -9,7 +9,6 @@
 #include <QString>
 
 #include <optional>
-#include <vector>
 
 /// Serves the commands `DEV_CMD_FILE_OPEN` to `DEV_CMD_FILE_CLOSE_WRITE`.
 class RecordedDataCommands {
@@ -25,8 +24,6 @@ class DeviceProjectHooks {
 public:
     virtual ~DeviceProjectHooks() = default;
 
-    /// The driver of each entry of its scan-device table.
-    virtual std::vector<int> ScanDriverIndexes(const CProject&) { return {}; }
     /// For a remote view, the state of the named output on its server; nothing for any other project.
     virtual std::optional<bool> RemoteDigitalOutputState(const CProject&, const QString& /*name*/)
     {

@@ -332,7 +332,7 @@ TEST_F(Easybus, TheGapOfAnInterruptionIsFilledInTheDataFile)
     const auto runUntil = [&](const std::function<bool()>& condition) {
         return Eventually([&] {
             // The clock stands while the module is being asked.
-            const bool isAsked = isServed && (device.pollStart || device.foreignUse);
+            const bool isAsked = isServed && device.pollStart;
             engine.clock.Advance(isAsked ? 0 : 0.25);
             engine.Pass();
             // In place of the download thread, for which the clock would not stand still.

@@ -59,7 +59,7 @@ void ReturnToLocalOperation(int index)
         device.deviceInfoRead = false;
         device.pollStart = false;
         device.engineRunMark = PollState::Unused;
-        device.releaseRequest = ReleaseRequest::None;
+        device.releaseRequest = false;
     }
     SendDeviceCommand(DEV_CMD_END_MEASUREMENT, index);
 }
@@ -154,7 +154,7 @@ void ReleaseDevices(int index)
         DeviceInterfaceData& device = GetDevice(candidate);
         const bool unwanted = index >= 0 && !IsScannedByRunningProject(candidate);
         if (device.inUse && (device.autoRun.runsWithoutProject || unwanted)) {
-            device.releaseRequest = ReleaseRequest::Requested;
+            device.releaseRequest = true;
             released.push_back(candidate);
         }
     }

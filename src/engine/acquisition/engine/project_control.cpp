@@ -11,7 +11,6 @@
 #include "engine/devices/table/device_interface_data.h"
 #include "engine/project/logging/logging_means.h"
 #include "engine/project/math/math_preparation.h"
-#include "engine/project/model/channels/formula_references.h"
 #include "engine/project/model/interfaces/measurement_control.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/state/scan_history.h"
@@ -103,25 +102,6 @@ void StopIRRecording(CProject& project)
 {
     for (ScanDeviceEntry& entry : project.scanDevices)
         StopRecorder(project, entry);
-}
-
-void MarkMathDevices()
-{
-    std::array<bool, MaxDevices> marked{};
-    const auto projects = TheEngine().RunningProjects();
-    for (const auto& project : *projects) {
-        const auto markSource = [&](int number) {
-            if (const Channel* source = project->channels.Find(number); source && source->run.deviceIndex >= 0)
-                marked.at(source->run.deviceIndex) = true;
-            return number;
-        };
-        for (const Channel& channel : project->channels) {
-            if (channel.settings.options.Has(ChannelOption::MathOn))
-                RewriteChannelReferences(channel.settings.formula, markSource);
-        }
-    }
-    for (int index = 0; index < DeviceCount(); ++index)
-        GetDevice(index).mathSource = marked[index];
 }
 
 void UpdateExternalControl()

@@ -56,7 +56,5 @@ bool ContinueProject(CProject& project);
 void StartIRRecording(CProject& project);
 void StopIRRecording(CProject& project);
 
-/// Marks the devices from which computed channels of running projects read.
-void MarkMathDevices();
 /// Notes whether any running project is started or stopped by a digital input.
 void UpdateExternalControl();

@@ -266,7 +266,6 @@ void JoinRunningProjects(CProject& project)
 {
     const MeasurementPause pause;
     TheEngine().AppendRunningProject(project);
-    MarkMathDevices();
     project.run.state.Set(RunState::Measuring);
 }
 

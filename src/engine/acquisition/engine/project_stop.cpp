@@ -61,7 +61,6 @@
 #include "engine/project/recording/format/data_file_index.h"
 #include "engine/project/recording/reading/data_file_state.h"
 #include "engine/project/recording/writing/save_data.h"
-#include "engine/project/runtime/device_preparation.h"
 #include "engine/project/runtime/outputs.h"
 #include "engine/project/runtime/printouts.h"
 #include "engine/project/runtime/scheduled_jobs.h"
@@ -305,7 +304,6 @@ void LeaveRunningProjects(CProject& project, bool keepResumeFile)
     Connected<WebNotifications>().SetSessionUpdateFlags(WebUpdate::Projects);
     Connected<RemoteServer>().StopOnline(project.settings.guid);
     DeleteDAFields(project);
-    MarkMathDevices();
     ComputeDeviceSampleRate();
     UpdateExternalControl();
     UpdateMessageOutput();
@@ -379,7 +377,6 @@ bool BeginRemoval(CProject& project, bool keepResumeFile)
     TraceStep("RemoveProject: " + project.files.path.Get());
     // Its end writes there again and again.
     AwaitDriveOf(project.files.path, "Stopping measurement...");
-    ReleaseDevices(project);
     TellWatchingClients(project);
     if (keepResumeFile || TheEngine().keepStartTimes)
         SaveOnlineRecoveryParameters(project);

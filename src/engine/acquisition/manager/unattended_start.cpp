@@ -115,7 +115,6 @@ void ForgetReportedSuspensions()
 {
     for (DeviceInterfaceData& device : ConfiguredDevices())
         device.suspensionReported = false;
-    ResetDeviceStartMarks();
 }
 
 bool AskToContinue(const Text& what)

@@ -48,6 +48,7 @@ private:
         bool isDue = false; ///< In this pass.
         double expectedSince = 0;
         double catchUpSpan = 0;
+        int pingCount = 0;
         std::array<double, 2> answerTimes{}; ///< How many seconds the last answers took.
         int failures = 0;                    ///< In a row.
         double silentSince = 0;              ///< With failures.

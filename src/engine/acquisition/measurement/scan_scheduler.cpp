@@ -22,7 +22,6 @@
 #include "engine/project/runtime/outputs.h"
 #include "engine/project/runtime/scheduled_jobs.h"
 #include "engine/project/runtime/triggers.h"
-#include "engine/project/scan/scan_devices.h"
 #include "engine/project/scan/time_base.h"
 
 #include <cmath>
@@ -90,7 +89,6 @@ void WatchStopInput(CProject& project, TimeValue clock)
     if (!HasSettled(run.stopInput, clock))
         return;
     run.stopInput.activeSince = 0;
-    SetScanDeviceRequest(project, true);
     run.requests.Set(ScanRequest::Stop);
     run.state.Set(RunState::StoppedExternally);
 }

@@ -26,7 +26,7 @@ constexpr CommandRange DriverRanges[] = {
     {DEV_CMD_GET_DATA, DEV_CMD_GET_DATA},         {DEV_CMD_GET_DEVICE_INFO, DEV_CMD_GET_DEVICE_INFO},
     {DEV_CMD_SETUP_EXPORT, DEV_CMD_SETUP_EDIT},   {DEV_CMD_PREPARE_MEASUREMENT, DEV_CMD_PREPARE_MEASUREMENT},
     {DEV_CMD_END_MEASUREMENT, DEV_CMD_SET_CLOCK}, {DEV_CMD_ALARM_ACK, DEV_CMD_DEVICE_CONFIGURATION},
-    {DEV_CMD_SET_MARKER, DEV_CMD_IR_VIEW_TEXT},
+    {DEV_CMD_SET_MARKER, DEV_CMD_RECONNECTED},
 };
 
 bool IsForOneDriver(DeviceCommand code)
@@ -102,8 +102,6 @@ void ProcessDeviceCommand(CProject* project, DeviceCommandBlock& block)
     const PaintedWaits waits;
     if (IsForOneDriver(block.code))
         SendToDriver(block);
-    else
-        NotifyScanDrivers(block);
 }
 
 DeviceStatus SendDeviceCommand(DeviceCommand code, int deviceIndex)
@@ -111,17 +109,6 @@ DeviceStatus SendDeviceCommand(DeviceCommand code, int deviceIndex)
     DeviceCommandBlock block(code, deviceIndex);
     ProcessDeviceCommand(nullptr, block);
     return block.status;
-}
-
-void NotifyScanDrivers(DeviceCommandBlock& block)
-{
-    if (!block.project)
-        return;
-    for (const int driverIndex : Connected<DeviceProjectHooks>().ScanDriverIndexes(*block.project)) {
-        GetDriver(driverIndex).entry(block);
-        if (block.status != DEV_STATUS_CONTINUE)
-            return;
-    }
 }
 
 bool IsGapFillingAfterReconnectOn()

@@ -9,8 +9,5 @@ void ProcessDeviceCommand(CProject* project, DeviceCommandBlock& block);
 /// For a command without arguments.
 DeviceStatus SendDeviceCommand(DeviceCommand code, int deviceIndex);
 
-/// Hands the block to the driver of each scan device of its project, until one does not answer `DEV_STATUS_CONTINUE`.
-void NotifyScanDrivers(DeviceCommandBlock& block);
-
 /// The program option that lets drivers fill gaps from device memory. While it is off they get no `DEV_CMD_FILL_GAP`.
 bool IsGapFillingAfterReconnectOn();

@@ -29,10 +29,8 @@ enum class DeviceCommand : std::uint32_t {
     DEV_CMD_SETUP_EXPORT = 53,        ///< `fileName`, `quiet`.
     DEV_CMD_SETUP_RESTORE = 54,       ///< `fileName`.
     DEV_CMD_SETUP_EDIT = 55,          ///< `fileName`, `deviceType`; `parameter` is a `DeviceDialogMode`.
-    DEV_CMD_NOTIFY_ALL = 56,          ///< To the drivers of all scan devices of the project.
     DEV_CMD_PREPARE_MEASUREMENT = 65, ///< `setClock`; the low two bits of the start options in `value`.
     DEV_CMD_END_MEASUREMENT = 74,
-    DEV_CMD_DRIVER_DEFINED_1 = 75, ///< Passed on; no driver gives it a meaning yet.
     DEV_CMD_GET_CHANNEL_NAMES = 76,
     DEV_CMD_TEST_DEVICE = 77,
     DEV_CMD_LOGIN = 78,
@@ -41,11 +39,9 @@ enum class DeviceCommand : std::uint32_t {
     DEV_CMD_DOWNLOAD = 81,          ///< The range in `text` in, the project's path out.
     DEV_CMD_SETTINGS_DIALOG = 82,   ///< `parameter` is a `DeviceDialogMode`; `logChanges`; change notes in `texts` out.
     DEV_CMD_SET_RECORDING = 83,     ///< `parameter` 1 starts and 0 stops the instrument's own recording.
-    DEV_CMD_SET_IP_ADDRESS = 83,    ///< What the code means to devices that do not record.
     DEV_CMD_SET_BATCH_TEXT = 84,    ///< `texts`: batch name, lot number, three comments.
     DEV_CMD_SEND_USER_COMMAND = 85, ///< Shows the driver's commands dialog.
     DEV_CMD_SEND_PROJECT_TEXT = 86, ///< `text`.
-    DEV_CMD_DRIVER_DEFINED_2 = 87,  ///< Passed on; no driver gives it a meaning yet.
     DEV_CMD_WRITE_LOCAL_CONFIG = 88, ///< `bytes` out: the whole section, its "#LOCAL:" line included.
     DEV_CMD_GET_DI_NAMES = 89,
     DEV_CMD_READ_DIGITAL_INPUTS = 90, ///< `parameter` 1: read now; 0: the driver may set `inputReadRequested`.
@@ -90,7 +86,6 @@ enum class DeviceCommand : std::uint32_t {
     DEV_CMD_SCRIPT_SEND_STRING = 136,    ///< `bytes`.
     DEV_CMD_SCRIPT_RECEIVE_STRING = 137, ///< `parameter`: the longest reply; `bytes` out.
     DEV_CMD_RECONNECTED = 138,
-    DEV_CMD_IR_VIEW_TEXT = 139,
 
     DEV_CMD_COPY_DEVICE = 0x10000, ///< `deviceCopies` out.
     DEV_CMD_SHUTDOWN = 0x10001,
@@ -100,8 +95,6 @@ enum class DeviceCommand : std::uint32_t {
     DEV_CMD_MEMORY_IMPORT = 0x10005,     ///< Out: `parameter` 1 when it can, `secondParameter` 1 when in use.
     DEV_CMD_RETRIES_EXHAUSTED = 0x10006, ///< The measurement gave up reopening the device.
     DEV_CMD_OPEN_BACKUP_FILE = 0x10007,  ///< `fileName`.
-    DEV_CMD_GET_DOWNLOAD_LIST = 0x10008, ///< Appends to `texts`, in the form of `FormatDeviceGap`.
-    DEV_CMD_DOWNLOAD_FILES = 0x10009,    ///< Cancels the queued download whose id is `parameter`.
 };
 using enum DeviceCommand;
 

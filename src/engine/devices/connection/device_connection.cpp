@@ -203,7 +203,6 @@ OpenResult OpenAndSelect(int index, const OpenOptions& options)
     Trace("OpenDevice9");
     if (result == OpenResult::Ok) {
         SetDevicePortParameter(index, device.terminatorAfterOpen);
-        device.openTime = GetLocalTimeSeconds();
     } else if (device.openState != OpenState::Blocked) {
         device.openState = OpenState::Closed;
     }

@@ -88,12 +88,6 @@ enum class SuspendMode : std::int32_t {
     Skipped = 2,   ///< The user's "no device access": its channels are marked as skipped.
 };
 
-enum class ReleaseRequest : std::int32_t {
-    None = 0,
-    Requested = 1,
-    Acknowledged = 2
-};
-
 /// Who uses the device.
 struct DeviceUseState {
     SharedValue<bool> inUse = false;          ///< Prepared, and in a measurement.
@@ -107,17 +101,11 @@ struct DeviceUseState {
 
     SharedValue<int> onlineSuspendCount = 0;    ///< `SuspendOnline` calls that keep the measurement off the device.
     SharedValue<int> borrowers = 0;             ///< Dialogues that opened it and have not closed it yet.
-    SharedValue<bool> foreignUse = false;       ///< A dialog or the gap filling has it.
     SharedValue<bool> wanted = false;           ///< The measurement waits for it meanwhile.
     SharedValue<float> busyWaitTimeout = 30.0f; ///< How long `SuspendOnline` waits for a running poll.
 
-    SharedValue<ReleaseRequest> releaseRequest = ReleaseRequest::None;
-    SharedValue<bool> closeRequest = false; ///< No other running project uses it.
-    SharedValue<bool> startMark = false;    ///< A project start has dealt with it.
-    SharedValue<bool> scanConnect = false;  ///< Named in the start-up key "#SCANCONNECT:".
-    SharedValue<bool> mathSource = false;   ///< A computed channel of a running project reads from it.
-    SharedValue<bool> externalStop = false; ///< One of its projects was stopped by a digital input.
-    SharedValue<double> prepareTime = 0.0;
+    SharedValue<bool> releaseRequest = false; ///< Its measurement is to end, and it begins no poll by itself.
+    SharedValue<bool> scanConnect = false;    ///< Named in the start-up key "#SCANCONNECT:".
 
     /// The suspension that is in force or about to be.
     SuspendMode EffectiveSuspendMode() const
@@ -142,7 +130,6 @@ struct DeviceLinkState {
     SharedValue<bool> busyMark = false; ///< `AcquireDevice` holds it.
     SharedValue<bool> selected = false; ///< It has its shared port for itself.
     SharedValue<double> selectTime = 0.0;
-    SharedValue<double> openTime = 0.0;
     SharedValue<double> closeTime = 0.0;
     double reopenGap = 0;    ///< Least seconds between a close and the next open.
     double closeDelay = 0;   ///< Seconds of rest before each close.
@@ -214,7 +201,6 @@ struct DevicePollState {
     SharedValue<double> lastClockCheckTime = 0.0;
 
     // The measurement thread's own account.
-    int pingCount = 0;
     SharedValue<int> consecutiveErrors = 0;
     SharedValue<double> errorStart = 0.0;    ///< 0 outside a period of errors.
     SharedValue<double> firstDataTime = 0.0; ///< Since the start or the last period of errors; 0 before.
@@ -223,8 +209,6 @@ struct DevicePollState {
     SharedValue<bool> autoRunBusy = false; ///< Not polled while set. Cleared by `DEV_CMD_PREPARE_MEASUREMENT`.
     double outputWriteStart = 0;
     bool recoveryPending = false;
-    double recoveryDelayStart = 0;
-    double recoveryDelay = 0;
     double lastRecoveryTime = 0;
 };
 

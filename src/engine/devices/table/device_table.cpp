@@ -158,9 +158,3 @@ void FreeDeviceChannelNames(int index)
 {
     GetDevice(index).channelNames.clear();
 }
-
-void ResetDeviceStartMarks()
-{
-    for (DeviceInterfaceData& device : Records())
-        device.startMark = false;
-}

@@ -56,5 +56,3 @@ const QStringList& DeviceSpecifierTexts();
 /// Names the channels "1" to `count`.
 void SetDefaultChannelNames(int index, int count);
 void FreeDeviceChannelNames(int index);
-/// Before a list of projects or a batch is started.
-void ResetDeviceStartMarks();

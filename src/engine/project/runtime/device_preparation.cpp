@@ -184,7 +184,6 @@ void ForgetPollErrors(DeviceInterfaceData& device)
 {
     device.errorStart = 0;
     device.consecutiveErrors = 0;
-    device.pingCount = 0;
     device.reported = false;
 }
 
@@ -203,7 +202,6 @@ bool PrepareDevice(CProject& project, int index, MessageWindow& window)
     measurement.SuspendOnline(index);
     ProcessDeviceCommand(&project, block);
     measurement.ResumeDevice(index);
-    device.prepareTime = GetLocalTimeSeconds();
 
     if (block.status == DEV_STATUS_CONTINUE) {
         device.openState = OpenState::Open;
@@ -396,16 +394,6 @@ void ApplySerialColumns(Channel& channel, const CProject& project)
     for (int column = 0; column < UserColumnCount; ++column) {
         if (project.settings.userColumns[column].type == UserColumnType::SerialNumber)
             channel.settings.userColumns[column].text = channel.settings.deviceSerial;
-    }
-}
-
-void ReleaseDevices(const CProject& project)
-{
-    const std::vector<bool> usedByOthers = DevicesOfOtherProjects(project);
-    for (const int index : ScanDeviceIndexes(project)) {
-        DeviceInterfaceData& device = GetDevice(index);
-        if (!usedByOthers[index] && device.openState == OpenState::Open && !device.autoRun.runsWithoutProject)
-            device.closeRequest = true;
     }
 }
 

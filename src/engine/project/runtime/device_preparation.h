@@ -31,9 +31,6 @@ void NotifyChannelTexts(const CProject& project, bool withTexts = true);
 /// Copies the serial number of the channel's device into its serial-number user columns.
 void ApplySerialColumns(Channel& channel, const CProject& project);
 
-/// Asks for the closing of the project's devices that no other running project uses.
-void ReleaseDevices(const CProject& project);
-
 /// After a configuration was applied: saves the buffered scans, finds the inputs again and clears what live windows
 /// show of computed channels. True when that has changed what the project file is to hold.
 bool OnChannelConfigChanged(CProject& project);

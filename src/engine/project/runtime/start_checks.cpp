@@ -176,6 +176,24 @@ void ReturnToLocalOperation(int index, double start)
     device.heldOpenState = OpenState::Closed;
 }
 
+/// By device index: whether a project other than this one scans the device, or has a claim to it.
+std::vector<bool> DevicesOfOtherProjects(const CProject& project)
+{
+    std::vector<bool> used(MaxDevices);
+    const QString path = project.files.path;
+    const auto markDevicesOf = [&](const CProject& other) {
+        if (&other == &project || other.files.path.Get() == path)
+            return;
+        for (const int index : ScanDeviceIndexes(other))
+            used[index] = true;
+    };
+    for (const std::shared_ptr<CProject>& other : Connected<MeasurementControl>().RunningProjects())
+        markDevicesOf(*other);
+    for (const CProject* other : claimants)
+        markDevicesOf(*other);
+    return used;
+}
+
 } // namespace
 
 StartState& TheStartState()
@@ -299,23 +317,6 @@ DeviceClaim::DeviceClaim(const CProject& project) : m_project(&project)
 DeviceClaim::~DeviceClaim()
 {
     std::erase(claimants, m_project);
-}
-
-std::vector<bool> DevicesOfOtherProjects(const CProject& project)
-{
-    std::vector<bool> used(MaxDevices);
-    const QString path = project.files.path;
-    const auto markDevicesOf = [&](const CProject& other) {
-        if (&other == &project || other.files.path.Get() == path)
-            return;
-        for (const int index : ScanDeviceIndexes(other))
-            used[index] = true;
-    };
-    for (const std::shared_ptr<CProject>& other : Connected<MeasurementControl>().RunningProjects())
-        markDevicesOf(*other);
-    for (const CProject* other : claimants)
-        markDevicesOf(*other);
-    return used;
 }
 
 std::vector<int> ScanDevicesMissingIn(const CProject& project, const CProject& other)

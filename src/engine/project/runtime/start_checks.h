@@ -86,8 +86,5 @@ private:
     const CProject* m_project;
 };
 
-/// By device index: whether a project other than this one scans the device, or has a claim to it.
-std::vector<bool> DevicesOfOtherProjects(const CProject& project);
-
 /// The scan devices of `other` that the project does not have.
 std::vector<int> ScanDevicesMissingIn(const CProject& project, const CProject& other);

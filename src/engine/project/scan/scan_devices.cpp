@@ -307,14 +307,6 @@ int GetScanDeviceSlot(const CProject& project, int deviceIndex)
     return found != project.scanDevices.end() ? static_cast<int>(found - project.scanDevices.begin()) : NoSlot;
 }
 
-void SetScanDeviceRequest(const CProject& project, bool externalStop)
-{
-    for (const ScanDeviceEntry& entry : project.scanDevices) {
-        if (IsConfiguredDevice(entry.deviceIndex))
-            GetDevice(entry.deviceIndex).externalStop = externalStop;
-    }
-}
-
 int LayoutScanBlock(CProject& project, bool writeOffsets)
 {
     const DataFormat& format = project.settings.format;

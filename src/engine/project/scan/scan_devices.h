@@ -25,9 +25,6 @@ void RemoveShadowDevices(CProject& project);
 /// The device's position in the table, or -1.
 int GetScanDeviceSlot(const CProject& project, int deviceIndex);
 
-/// Sets or clears `externalStop` of every scan device, when the stop input ends the project. Any thread.
-void SetScanDeviceRequest(const CProject& project, bool externalStop);
-
 /// Computes `project.layout` and returns the record length. Without `writeOffsets` only that length and the size of
 /// the time field are computed, and no channel changes.
 int LayoutScanBlock(CProject& project, bool writeOffsets = true);

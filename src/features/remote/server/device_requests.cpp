@@ -6,10 +6,10 @@
 #include "drivers/kit/management/device_editing.h"
 #include "engine/acquisition/engine/device_control.h"
 #include "engine/devices/commands/command_processor.h"
-#include "engine/devices/commands/queued_downloads.h"
 #include "engine/devices/config/device_config_file.h"
 #include "engine/devices/connection/device_suspension.h"
 #include "engine/devices/io_lists/digital_outputs.h"
+#include "engine/devices/table/device_gaps.h"
 #include "engine/devices/table/device_table.h"
 #include "engine/hooks/automatic_actions.h"
 #include "engine/hooks/remote_commands.h"
@@ -69,7 +69,7 @@ void OnGetDeviceProjects(ZServRequest& request)
 
 void OnGetDownloadLists(ZServRequest& request)
 {
-    request.reply = WireText(JoinLines(ListQueuedDownloads()));
+    request.reply = WireText(JoinLines(ListDeviceGaps()));
 }
 
 void OnDownloadDeviceFiles(ZServRequest& request)
@@ -78,7 +78,7 @@ void OnDownloadDeviceFiles(ZServRequest& request)
         int device = 0;
         int key = 0;
         reader.Numbers(device, key);
-        CancelDownload(device, key);
+        RemoveDeviceGapById(key);
     }
 }
 

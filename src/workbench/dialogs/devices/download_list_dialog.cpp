@@ -7,7 +7,6 @@
 #include "common/strings/string_lists.h"
 #include "common/system/program_state.h"
 #include "common/time/time_text.h"
-#include "engine/devices/commands/queued_downloads.h"
 #include "engine/devices/table/device_gaps.h"
 #include "engine/devices/table/device_table.h"
 #include "engine/hooks/remote_client.h"
@@ -39,7 +38,7 @@ QStringList QueuedDownloads()
             Connected<RemoteClient>().ZClientSendCommand(LocalServiceConnection, ZSERV_CMD_GET_DOWNLOAD_LISTS);
         return SplitString(FromStoredText(reply.value_or(QByteArray())), '\n');
     }
-    return ListQueuedDownloads();
+    return ListDeviceGaps();
 }
 
 QString WholeSecondText(const QString& field)
@@ -96,7 +95,7 @@ void DialogDownloadList::OnCancelDownloads()
         if (IsServiceClient())
             request += FormatBytes("%d,%d\n", entry.deviceIndex, entry.id);
         else
-            CancelDownload(entry.deviceIndex, entry.id);
+            RemoveDeviceGapById(entry.id);
     }
     if (!request.isEmpty())
         Connected<RemoteClient>().ZClientSendMessage(LocalServiceConnection, ZSERV_MSG_DOWNLOAD_DEVICE_FILES,

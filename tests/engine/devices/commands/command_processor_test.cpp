@@ -4,9 +4,6 @@
 #include "common/log/log.h"
 #include "engine/devices/commands/device_wide_commands.h"
 #include "engine/devices/commands/driver_registry.h"
-#include "engine/project/model/interfaces/project_device_hooks.h"
-#include "engine/project/model/open_projects.h"
-#include "engine/project/model/project.h"
 #include "engine/settings/program/settings.h"
 #include "support/test_clock.h"
 #include "support/test_devices.h"
@@ -26,13 +23,13 @@ protected:
 
 TEST_F(DeviceCommands, ReachTheDriverOnlyWithItsCodes)
 {
-    for (const unsigned code : {35, 51, 53, 55, 65, 74, 75, 105, 112, 129, 131, 135, 139, 0x10002, 0x20000})
+    for (const unsigned code : {35, 51, 53, 55, 65, 74, 75, 105, 112, 129, 131, 135, 138, 0x10002, 0x20000})
         SendDeviceCommand(DeviceCommand{code}, 0);
     EXPECT_EQ(device.Commands().size(), 15u + 2) << "with the open and the close of 65 and 74";
 
     device.ForgetCommands();
     ChangeSettings([](BaseConfigInfo& settings) { settings.gapFilling.afterReconnect = false; });
-    for (const unsigned code : {1, 16, 31, 48, 52, 56, 73, 106, 111, 130, 135, 140, 0xFFFF})
+    for (const unsigned code : {1, 16, 31, 48, 52, 56, 73, 106, 111, 130, 135, 139, 0xFFFF})
         EXPECT_EQ(SendDeviceCommand(DeviceCommand{code}, 0), DEV_STATUS_CONTINUE) << code;
     EXPECT_EQ(SendDeviceCommand(DEV_CMD_FILE_OPEN, 0), DEV_STATUS_NO_FILE);
     EXPECT_TRUE(device.Commands().empty());
@@ -45,25 +42,6 @@ TEST_F(DeviceCommands, ADriverExceptionBecomesAStatusAndALogLine)
     EXPECT_EQ(SendDeviceCommand(DEV_CMD_GET_DATA, 0), DEV_STATUS_EXCEPTION);
     EXPECT_TRUE(ReadTestFile(LogFilePath()).contains("CallDriver--> ADC - 1 didnr: 0 , Cmd: 35"));
     EXPECT_EQ(SendDeviceCommand(DEV_CMD_GET_CHANNEL_NAMES, 9999), DEV_STATUS_EXCEPTION);
-}
-
-TEST_F(DeviceCommands, ANotificationStopsAtTheFirstDriverThatObjects)
-{
-    ProjectDeviceHooks hooks;
-    const Connection<DeviceProjectHooks> connection(hooks);
-    const auto project = MakeProject();
-    int calls = 0;
-    for (const DeviceStatus answer : {DEV_STATUS_CONTINUE, DEV_STATUS_ERROR, DEV_STATUS_CONTINUE}) {
-        const auto entry = [&calls, answer](DeviceCommandBlock& block) {
-            ++calls;
-            block.status = answer;
-        };
-        project->scanDevices.emplace_back().driverIndex = RegisterDriver({entry, "Answering"});
-    }
-    DeviceCommandBlock block(DEV_CMD_NOTIFY_ALL);
-    ProcessDeviceCommand(project.get(), block);
-    EXPECT_EQ(block.status, DEV_STATUS_ERROR);
-    EXPECT_EQ(calls, 2);
 }
 
 TEST_F(DeviceCommands, OutputsOpenOnlyADeviceThatIsOpenedOnDemand)

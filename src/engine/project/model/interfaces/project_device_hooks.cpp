@@ -5,14 +5,6 @@
 #include "engine/project/model/project.h"
 #include "engine/project/model/state/remote_state.h"
 
-std::vector<int> ProjectDeviceHooks::ScanDriverIndexes(const CProject& project)
-{
-    std::vector<int> driverIndexes;
-    for (const ScanDeviceEntry& entry : project.scanDevices)
-        driverIndexes.push_back(entry.driverIndex);
-    return driverIndexes;
-}
-
 std::optional<bool> ProjectDeviceHooks::RemoteDigitalOutputState(const CProject& project, const QString& name)
 {
     if (!project.IsRemoteView())

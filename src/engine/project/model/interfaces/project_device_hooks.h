@@ -5,6 +5,5 @@
 /// Answers the device layer's questions about a project. The application connects one at start-up.
 class ProjectDeviceHooks final : public DeviceProjectHooks {
 public:
-    std::vector<int> ScanDriverIndexes(const CProject& project) override;
     std::optional<bool> RemoteDigitalOutputState(const CProject& project, const QString& name) override;
 };

@@ -2,7 +2,6 @@
 
 #include "common/connector.h"
 #include "common/system/manual.h"
-#include "engine/acquisition/engine/project_control.h"
 #include "engine/audit/audit_trail.h"
 #include "engine/devices/texts.h"
 #include "engine/hooks/plugin_hooks.h"
@@ -340,8 +339,6 @@ void ConfigView::OnSave()
         return;
     m_saving = false;
     setEnabled(true);
-    if (result == CommitResult::Saved || result == CommitResult::NotWritten)
-        MarkMathDevices();
     if (result == CommitResult::Saved) {
         ParentFrame()->SetLocks({});
         ParentFrame()->close();
