@@ -206,12 +206,12 @@ void HandOverRecording(CProject& project)
 void CloseRecording(CProject& project)
 {
     const ProjectLock lock(project);
-    // What a drive that was given up has yet to get waits for it in the save manager. The other units do not wait for
-    // that of a batch, either.
+    // The save manager keeps what a silent drive has yet to get, and the other units do not wait for the drive of a
+    // batch.
     const bool isHeld = project.batch.linked &&
                         (project.saving.writeError == WriteErrorState::Reported || IsDriveSilent(project.files.path));
     TheSaveManager().WaitForProjectSaved(project, isHeld ? 0 : SaveWaitSeconds);
-    // The next start looks into a file that has grown, so that a program which ends only stores a new order of them.
+    // The next start looks into a file that has grown. So a program that ends stores the list only if its order is new.
     if (project.settings.autoFile.IsOn() && HasDataFile(project) &&
         (!platform::IsStopRequested() || project.run.serviceJobs.Take(ServiceJob::SaveAutoFileList)))
         CloseAutoFileEntry(project);
@@ -225,12 +225,12 @@ void MarkAsStopped(CProject& project, bool resetMath)
     if (project.saving.inAlternativeFolder && TheSaveManager().WaitForProjectSaved(project, 0)) {
         const std::scoped_lock dataLock(DataFileLock());
         SaveHold hold(project);
-        // The lines that end its alarms do not follow the project, and would be left behind.
+        // The lines that end its alarms would stay in the alternative folder if they were written later.
         hold.Drain();
         if (project.saving.inAlternativeFolder)
             ReturnProjectHome(project);
     }
-    // Whoever reads the data of a program that ends looks into the file anyway.
+    // After the program's end, whoever reads the data looks into the file anyway.
     if (!platform::IsStopRequested() && HasDataFile(project))
         UpdateDataFileInfo(project);
     project.run.condition.Set(ProjectState::RecordingStopped);
@@ -375,7 +375,7 @@ bool BeginRemoval(CProject& project, bool keepResumeFile)
     const ProjectUse use(project);
     const PaintedWaits waits;
     TraceStep("RemoveProject: " + project.files.path.Get());
-    // Its end writes there again and again.
+    // The end of the measurement writes to that drive again and again.
     AwaitDriveOf(project.files.path, "Stopping measurement...");
     TellWatchingClients(project);
     if (keepResumeFile || TheEngine().keepStartTimes)

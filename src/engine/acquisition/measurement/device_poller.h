@@ -22,10 +22,10 @@ public:
     void CallDueDevices();
     /// A scan begins. Those in progress have taken the device's last answer, or get the next one, too.
     void ExpectAnswer(int index);
-    /// For a device whose last poll failed: how much longer a scan waits for it, which is so many seconds in all, or as
-    /// long as its answers usually take. This one may take until the time-out. Without a failure there is no limit.
+    /// How much longer a scan waits for the device. After a failed poll that is `seconds` in all, or as long as its
+    /// answers usually take, since the next one may last until the time-out. Without a failure there is no limit.
     double TimeLeftFor(int index, double seconds) const;
-    /// A scan ends without the device's answer. That comes too late for it, and is too old for the next one.
+    /// A scan ends without the device's answer, which comes too late for this scan, and is too old for the next one.
     void LeaveBehind(int index);
 
 private:

@@ -177,7 +177,8 @@ void DeviceUpkeep::FollowClockJump(double jump, TimeValue clock)
     for (DeviceInterfaceData& device : ConfiguredDevices()) {
         device.lastClockSetTime = 0;
         device.lastClockCheckTime = 0;
-        // Also while it is not in use, or it would rest until the clock has caught up when it is used again.
+        // Also those of a device that is not in use. Else it would rest, when it is used again, until the clock has
+        // caught up.
         for (double* time : {&device.autoRunLastPoll, &device.lastRecoveryTime})
             Shift(*time, jump);
         if (device.inUse && device.pollStart) {
@@ -251,13 +252,13 @@ void DeviceUpkeep::WriteOutputs(int index, DeviceInterfaceData& device)
         ReportDeviceError(index);
     else
         ReportDeviceOk(index);
-    // After a suspension, that is what tells the next poll of it.
+    // `NOT_AVAILABLE` tells the next poll that the device was suspended.
     if (device.lastStatus != DEV_STATUS_NOT_AVAILABLE || !IsPolledBy(*TheEngine().RunningProjects(), index))
         device.lastStatus = failed ? DEV_STATUS_ERROR : status;
     const bool rests = m_nextRenewal[index] != 0 && !AwaitsSwitchingOn(index);
     m_nextRenewal[index] = failed ? GetPerformanceSeconds() + (rests ? RecoveryRestSeconds : OutputRetrySeconds) : 0;
 
-    // Here no driver will ever end the job, and holding on to the device would stop the scans of its projects.
+    // No driver ends the job of a device that it cannot reach, and to hold on to that would stop its projects' scans.
     const bool unreachable = failed && device.autoRun.openOnDemand != 0 && device.openState == OpenState::Closed;
     if (OutputState writing = OutputState::Writing;
         (threw || unreachable) && device.measurementHold.compare_exchange_strong(writing, OutputState::Waiting))

@@ -84,8 +84,8 @@ void MeasurementLoop::RunPass()
     m_nextPass = FindNextWork(projects, clock);
 }
 
-/// Nobody reads it more often than that, so faster scans share an update. Behind the last of them it comes after a
-/// rest.
+/// Nobody reads the list more often than after each pause, so faster scans share an update. It follows the last of
+/// them, too.
 void MeasurementLoop::UpdateAlarmList(bool anyScan, TimeValue clock)
 {
     constexpr double ShortestPause = 0.19;

@@ -349,7 +349,7 @@ TimeValue NextScanStep(const CProject& project, TimeValue clock, const DevicePol
     for (const ScanDeviceEntry& entry : project.scanDevices) {
         if (HasFinished(entry))
             continue;
-        // Somebody else has the device, or its line.
+        // Another thread has borrowed the device, or another device has their line.
         if (GetDevice(entry.deviceIndex).engineRunMark != PollState::Calling)
             return clock;
         isWaiting = true;
@@ -370,7 +370,7 @@ TimeValue NextStopTest(const CProject& project, TimeValue clock)
 
 TimeValue NextAlignedScan(const CProject& project, TimeValue clock, double period)
 {
-    // The scan before it may have ended only now.
+    // The last scan may have taken until now.
     if (HasPeriodPassed(project, clock, period) || IsClockAlignedScanDue(project, clock))
         return clock;
     TimeValue next = std::floor(clock) + 1;
