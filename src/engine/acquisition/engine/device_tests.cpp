@@ -27,7 +27,7 @@ struct DeviceTest {
     int device;
     std::shared_ptr<TestLine> line;
     std::atomic<bool> isBrokenOff = false;
-    std::atomic<bool> hasAnswered = false;
+    std::atomic<bool> hasAnswered = true; ///< Only one that is being asked can be silent.
     std::atomic<bool> isDone = false;
 };
 
@@ -69,7 +69,11 @@ bool IsToGoOn()
 void AskDevice(DeviceTest& test)
 {
     Guarded("DeviceTest", [&test] {
+        // A start that has not waited for its turn measures with it.
+        if (GetDevice(test.device).inUse)
+            return;
         const OwnDeviceError error;
+        test.hasAnswered = false;
         test.hasAnswered = !test.isBrokenOff && CheckDeviceCommunication(test.device);
     });
     // Only now may devices be removed from the table, or read anew.
@@ -150,7 +154,7 @@ bool DeviceTests::Wait(std::chrono::milliseconds longest) const
 bool DeviceTests::HasAnswered(int device) const
 {
     const DeviceTest* test = Find(device);
-    return test && test->isDone && test->hasAnswered;
+    return test && test->hasAnswered;
 }
 
 void DeviceTests::BreakOff() const

@@ -19,7 +19,7 @@ public:
     /// Takes wait turns (`platform::WaitTurn`). False when the time is over first.
     bool Wait(std::chrono::milliseconds longest) const;
     bool Include(int device) const { return Find(device) != nullptr; }
-    /// False as long as its test is under way.
+    /// False while it is being asked, but true as long as its turn has not come.
     bool HasAnswered(int device) const;
     /// As if the time of all of them had passed.
     void BreakOff() const;

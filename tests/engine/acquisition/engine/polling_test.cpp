@@ -13,6 +13,7 @@
 #include "engine/hooks/file_import.h"
 #include "engine/project/scan/time_base.h"
 #include "engine/settings/startup/program_paths.h"
+#include "support/peers.h"
 #include "support/scripted_prompts.h"
 
 #include <QDir>
@@ -397,6 +398,33 @@ TEST_F(Polling, DevicesOnAnInterfaceNeedNoThreadEachForTheirTest)
     mayAnswer.notify_all();
     ASSERT_TRUE(tests.Wait(std::chrono::seconds(20)));
     EXPECT_TRUE(std::ranges::all_of(indexes, [&tests](int index) { return tests.HasAnswered(index); }));
+}
+
+TEST_F(Polling, OnlyADeviceThatIsBeingAskedCountsAsSilent)
+{
+    std::atomic<bool> mayAnswer = false;
+    std::vector<int> indexes;
+    for (int number = 0; number < 2; ++number) {
+        ScriptedDevice& device = engine.devices.AddScripted();
+        device.Record().interfaceType = InterfaceType::COMPORT;
+        device.On(DEV_CMD_TEST_DEVICE, [&](const DriverCall&) {
+            mayAnswer.wait(false);
+            return DEV_STATUS_ERROR;
+        });
+        indexes.push_back(device.Index());
+    }
+    const DeviceTests tests(indexes);
+    EXPECT_TRUE(Eventually([&] { return !tests.HasAnswered(indexes[0]); }));
+    EXPECT_TRUE(tests.HasAnswered(indexes[1]));
+
+    // A start has given up waiting, and measures with it.
+    GetDevice(indexes[1]).inUse = true;
+    mayAnswer = true;
+    mayAnswer.notify_all();
+    ASSERT_TRUE(tests.Wait(std::chrono::seconds(20)));
+    EXPECT_FALSE(tests.HasAnswered(indexes[0]));
+    EXPECT_TRUE(tests.HasAnswered(indexes[1]));
+    GetDevice(indexes[1]).inUse = false;
 }
 
 TEST_F(Polling, APortThatIsOpenedForEachPollIsRetriedAndThenGivenUp)
