@@ -280,6 +280,7 @@ void DevicePoller::NoteFailedPoll(int index, const DeviceInterfaceData& device)
     // In a row. From then on the device counts as silent.
     constexpr int MostFailures = 3;
     constexpr double LongestRest = 20;
+    constexpr double ShareOfSilence = 0.1;
     Poll& poll = m_polls[index];
     const double now = GetPerformanceSeconds();
     poll.mayHaveGap = true;
@@ -287,8 +288,8 @@ void DevicePoller::NoteFailedPoll(int index, const DeviceInterfaceData& device)
         return;
     if (poll.failures++ == 0)
         poll.silentSince = now;
-    poll.restEnd =
-        poll.failures >= MostFailures && IsLineNeeded(index) ? now + std::min(now - poll.silentSince, LongestRest) : 0;
+    const double rest = std::min(ShareOfSilence * (now - poll.silentSince), LongestRest);
+    poll.restEnd = poll.failures >= MostFailures && IsLineNeeded(index) ? now + rest : 0;
 }
 
 DevicePoller::Outcome DevicePoller::Advance(int index, DeviceInterfaceData& device)
