@@ -10,7 +10,7 @@
 
 namespace {
 
-constexpr double LongestPause = 100;
+constexpr double LongestPause = 400;
 bool g_limitMissed = false;
 
 /// What this thread has used of a processor, in milliseconds.

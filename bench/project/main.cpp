@@ -6,6 +6,7 @@
 #include "engine/project/model/channels/channel_ops.h"
 #include "engine/project/model/project.h"
 #include "engine/project/scan/scan_devices.h"
+#include "trend/warm_memory.h"
 
 #include <QCoreApplication>
 #include <QTemporaryDir>
@@ -76,6 +77,7 @@ int main(int argc, char** argv)
 {
     const QCoreApplication application(argc, argv);
     const QTemporaryDir folder;
+    KeepMemoryWarm();
     const Timing small = Measure(folder.filePath("Small.pro"), 1'000);
     const Timing large = Measure(folder.filePath("Large.pro"), 10'000);
     const double saveRatio = large.save / small.save;

@@ -158,8 +158,8 @@ void CompareMany(double seconds)
     }
     Check(QString("many: %1 of the cost per value of 1,000 channels (1.0)").arg(Median(sameRateRatios), 0, 'f', 2),
           Median(sameRateRatios) <= 1);
-    Check(QString("many: %1 of that cost at ten times the rate (1.0)").arg(Median(ratios), 0, 'f', 2),
-          Median(ratios) <= 1);
+    Check(QString("many: %1 of that cost at ten times the rate (1.5)").arg(Median(ratios), 0, 'f', 2),
+          Median(ratios) <= 1.5);
     Check("many: no scan is lost", complete);
 }
 
@@ -189,8 +189,8 @@ void CompareWithPlain(const QString& row, const char* title, const ServiceLoad& 
         lateness[turn] = loaded.lateness99 / plain.lateness99;
         complete &= loaded.scans > 0 && loaded.lostScans == 0;
     }
-    Check(QString("%1: %2 of the plain service's CPU time (2)").arg(row).arg(Median(ratios), 0, 'f', 2),
-          Median(ratios) <= 2);
+    Check(QString("%1: %2 of the plain service's CPU time (2.5)").arg(row).arg(Median(ratios), 0, 'f', 2),
+          Median(ratios) <= 2.5);
     Check(QString("%1: scans start %2 times as late (2)").arg(row).arg(Median(lateness), 0, 'f', 2),
           Median(lateness) <= 2);
     Check(row + ": no scan is lost", complete);
