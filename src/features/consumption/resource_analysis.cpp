@@ -30,6 +30,12 @@ double SecondsBetween(TimeValue earlier, TimeValue later)
     return later - earlier - (earlier < summer.start && later >= summer.start + summer.bias ? summer.bias : 0);
 }
 
+/// Whether the recording was interrupted before this scan.
+bool BeginsSection(const RecordedDataReader& reader)
+{
+    return reader.BlockFlags().HasAny({BlockFlag::SectionStart, BlockFlag::PauseEnd});
+}
+
 /// What one channel has consumed since it was last asked.
 class BarMeter {
 public:
@@ -202,22 +208,23 @@ private:
             RecallMissingReadings(reader);
             for (BarMeter& meter : m_meters)
                 meter.Read(reader);
-            // A mean belongs to the bar that holds most of its time.
-            if (hasMeans) {
+            // A mean belongs to the bar that holds most of its time. Only after a break can that be any.
+            if (hasMeans && BeginsSection(reader))
                 enter(BarAt(time - step / 2));
+            const RABar* next = BarAt(time);
+            const bool endsBar = hasMeans && next != bar && time - step / 2 < (next ? next->start : m_end);
+            if (endsBar)
                 Hold(step);
-            }
-            enter(BarAt(time));
+            enter(next);
             if (!bar && reader.BlockNumber() >= endBlock)
                 return;
 
             const bool goesOn = (scans % ScansPerReport != 0 || ReportProgress(time)) && reader.Next();
             // Nothing is known of the time in a gap, or when the clock was set back. Scans that only alarms bring stand
             // for themselves.
-            if (!weighs && goesOn && reader.Time() >= time && !HasOnlyAlarmScans() &&
-                !reader.BlockFlags().HasAny({BlockFlag::SectionStart, BlockFlag::PauseEnd}))
+            if (!weighs && goesOn && reader.Time() >= time && !HasOnlyAlarmScans() && !BeginsSection(reader))
                 step = SecondsBetween(time, reader.Time());
-            if (!hasMeans && (weighs || goesOn || scans > 1))
+            if (!endsBar && (weighs || goesOn || scans > 1))
                 Hold(step);
             if (!goesOn)
                 return Book(bar, std::nullopt);

@@ -39,13 +39,25 @@ protected:
         return project->settings.analyses.emplace_back(ResourceAnalysisInfo{.name = "Gas", .channels = channels});
     }
 
-    std::vector<double> Bars(const ResourceAnalysisInfo& analysis)
+    std::vector<double> Bars(const ResourceAnalysisInfo& analysis) { return Bars(analysis, Monday); }
+
+    std::vector<double> Bars(const ResourceAnalysisInfo& analysis, TimeValue time)
     {
         std::vector<double> totals;
         for (const QString& key :
-             ResourceAnalysis(*project, analysis, ComputeRAPeriod(analysis, Monday).range).value_or(QStringList()))
+             ResourceAnalysis(*project, analysis, ComputeRAPeriod(analysis, time).range).value_or(QStringList()))
             totals.push_back(GetDataPointTotal(analysis, key));
         return totals;
+    }
+
+    void SaveHourlyMeans()
+    {
+        project->settings.interval.seconds = 60;
+        project->settings.reduction = {.type = ReductionType::Controlled,
+                                       .intervalSaving = true,
+                                       .interval = 1,
+                                       .intervalUnit = TimeUnit::Hours,
+                                       .saveMeans = true};
     }
 
     /// From 06:00 on 2, from 22:00 on 1; since the second day 5 all day.
@@ -438,12 +450,7 @@ TEST_P(ReducedConsumption, RegularAndAlarmScansCountByTheirTime)
 
 TEST_F(Consumption, TheFirstMeanAfterABreakCountsOnItsOwnDay)
 {
-    project->settings.interval.seconds = 60;
-    project->settings.reduction = {.type = ReductionType::Controlled,
-                                   .intervalSaving = true,
-                                   .interval = 1,
-                                   .intervalUnit = TimeUnit::Hours,
-                                   .saveMeans = true};
+    SaveHourlyMeans();
     project->settings.measurementStarts.times = {Monday, Monday + 47 * 3600};
     Prepare();
     for (const int hour : {1, 2, 48, 49, 50})
@@ -451,6 +458,26 @@ TEST_F(Consumption, TheFirstMeanAfterABreakCountsOnItsOwnDay)
     Flush();
     UpdateDataFileInfo(*project);
     EXPECT_THAT(Bars(AddAnalysis({{1}})), ElementsAre(7200, 3600, 7200));
+}
+
+TEST_F(Consumption, AMeanCountsInItsHourAlsoWhenSummerTimeBeginsOrEnds)
+{
+    SaveHourlyMeans();
+    const TimeValue spring = At(2024, 3, 31);
+    const TimeValue autumn = At(2024, 10, 27);
+    project->settings.measurementStarts.times = {spring, autumn};
+    Prepare();
+    for (const int hour : {1, 3, 4})
+        Scan(spring + hour * 3600, {{}, {0, 1}, {}}, hour == 1);
+    for (const int hour : {1, 2, 2, 3})
+        Scan(autumn + hour * 3600, {{}, {0, 1}, {}}, hour == 1);
+    Flush();
+    UpdateDataFileInfo(*project);
+    ResourceAnalysisInfo& analysis = AddAnalysis({{1}});
+    analysis.range = RARange::Day;
+    analysis.unit = RAUnit::Hours;
+    EXPECT_THAT(Bars(analysis, spring), ElementsAre(3600, 3600, 3600, 0));
+    EXPECT_THAT(Bars(analysis, autumn), ElementsAre(3600, 3600, 7200, 0));
 }
 
 TEST_F(Consumption, ATotalizerGoesOnAfterAnOutageOverMidnight)
