@@ -602,6 +602,24 @@ TEST_F(Core, UnansweredBoxesOfAlarmScriptsHoldUpNoOtherScriptAndNoRefusalOfAStar
     EXPECT_FALSE(project.IsMeasuring());
 }
 
+TEST_F(Core, AScriptBesideAnUnansweredBoxTakesNoDeviceAwayFromItsMeasurement)
+{
+    const auto raiseAlarm = [](const QString& script) {
+        TheScriptQueue().EnqueueScript({.code = script, .fileName = "alarm", .context = {.askedBy = AskedBy::Program}});
+    };
+    DialogDriver user;
+    user.OnDialog([&](QWidget& box) {
+        raiseAlarm("OpenDevice " + QString::number(project.channels[0].run.deviceIndex) +
+                   " : SetGlobalVariable \"valve\", \"shut\"");
+        EXPECT_TRUE(QTest::qWaitFor([] { return TheScriptState().GetGlobalVariable("valve").has_value(); }));
+        const int scans = project.run.scanCount;
+        EXPECT_TRUE(QTest::qWaitFor([&] { return project.run.scanCount > scans + 2; }));
+        Click(box, IdOk);
+    });
+    raiseAlarm("MsgBox \"Too hot\"");
+    RunQueues();
+}
+
 TEST_F(Core, AProjectIsOpenToOthersFromTheUsersLastAnswerToItsClose)
 {
     const QString path = project.files.path;

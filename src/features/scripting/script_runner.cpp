@@ -163,7 +163,7 @@ void ScriptRunner::Run(ScriptInfo& script)
 
 bool ScriptRunner::RunNextQueuedScript()
 {
-    if (!m_current)
+    if (!m_current || WaitsForNobody())
         TheScriptDevices().GiveBackMeasured();
     return TheScriptQueue().RunNext([this](ScriptInfo& script) { Run(script); }, MayRun());
 }
