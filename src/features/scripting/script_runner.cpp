@@ -39,23 +39,20 @@ bool NamesProject(const ScriptContext& context)
     return std::weak_ptr<CProject>().owner_before(context.project);
 }
 
-/// Such a script can slip in behind one whose return value is awaited, and must not wipe that out.
-bool ComesUnawaited(ScriptKind kind)
-{
-    using enum ScriptEvent;
-    if (IsProjectEvent(kind))
-        return kind != ScriptKindOf(DaqPreparation) && kind != ScriptKindOf(NewProjectCreated) &&
-               kind != ScriptKindOf(BeforeSavingConfiguration);
-    return kind == ScriptKind::AlarmAction || kind == ScriptKind::WebPage || kind == DriverScript ||
-           kind == ExternalControlScript;
-}
-
 /// It may refuse the start or stop that it belongs to, and gives a batch its inputs.
 bool IsPreparation(const ScriptInfo& script)
 {
     const ScriptKind kind = script.context.kind;
     return kind == ScriptKindOf(ScriptEvent::DaqPreparation) || kind == ScriptKind::BatchSessionStart ||
            kind == ScriptKind::BatchSessionStop;
+}
+
+/// Its starter waits for the return value, which no other script must wipe out that runs meanwhile.
+bool HasVerdict(const ScriptInfo& script)
+{
+    const ScriptKind kind = script.context.kind;
+    return IsPreparation(script) || kind == ScriptKindOf(ScriptEvent::NewProjectCreated) ||
+           kind == ScriptKindOf(ScriptEvent::BeforeSavingConfiguration);
 }
 
 /// It would find the file that a measurement has just finished without its end. A disk that fails does not hold it up
@@ -250,7 +247,7 @@ float ScriptRunner::GetScriptChannelStatistic(int channel, ScriptStatistic type)
 
 void ScriptRunner::SetReturnValue(int value)
 {
-    if (!m_current || !ComesUnawaited(m_current->context.kind))
+    if (!m_current || HasVerdict(*m_current))
         m_returnValue = value;
 }
 

@@ -164,8 +164,9 @@ TEST_F(Scripts, APreparationScriptVetoesTheStartEvenWithAnotherScriptBehindIt)
         SetEventScript(ScriptEvent::DaqPreparation, "SetReturnValue(1)");
         EXPECT_NE(engine.Start(*project), StartResult::Started);
     }
-    TheScriptQueue().EnqueueScript({.code = "SetReturnValue(1)"});
-    Run("", {.kind = ScriptKindOf(ScriptEvent::EachScan)});
+    TheScriptQueue().EnqueueScript({.code = "SetReturnValue(1)", .context = {.kind = ScriptKind::BatchSessionStart}});
+    for (const ScriptKind kind : {ScriptKindOf(ScriptEvent::EachScan), ScriptKind::GlobalScheduler})
+        Run("", {.kind = kind});
     EXPECT_EQ(runner.TakeScriptReturnValue(), 1);
 
     Answer("SetReturnValue(1)");
