@@ -193,12 +193,13 @@ void ScriptRunner::LetOthersBeServed()
 
 void ScriptRunner::RunInBetween()
 {
+    const auto run = [this](ScriptInfo& script) { Run(script); };
     const auto isPage = [](const ScriptInfo& script) { return script.isScriptPage && !AsksForPrintouts(script); };
     // Slow pages must not pile up on one another.
-    const int most = m_current && m_current->isScriptPage ? 1 : MostInBetween;
+    const int mostBeforePage = m_current && m_current->isScriptPage ? 1 : MostInBetween + 1;
     const QString messages = CollectedMessages();
-    TheScriptQueue().RunInBetween([this](ScriptInfo& script) { Run(script); }, WaitsForNobody() ? MayRun() : isPage,
-                                  most);
+    if (!WaitsForNobody() || !TheScriptQueue().RunInBetween(run, MayRun(), MostInBetween))
+        TheScriptQueue().RunInBetween(run, isPage, mostBeforePage);
     CollectedMessages() = messages;
 }
 

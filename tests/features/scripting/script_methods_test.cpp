@@ -100,6 +100,27 @@ protected:
     std::shared_ptr<CProject> project = engine.MakeProject(engine.devices.AddScripted(2).Index());
 };
 
+/// Leaves each box open for as long as it takes to run another script.
+struct LateUser : ScriptedPrompts, ScriptWindows {
+    explicit LateUser(ScriptRunner& scripts) : runner(scripts) {}
+    const QWidget* ModalBox() override { return reinterpret_cast<const QWidget*>(boxes); }
+    bool AwaitUser() override { return boxes > 0; }
+    RequestResult Request(const RequestPrompt&) override
+    {
+        const PaintedWaits ofOther; // for a device
+        ++boxes;
+        runner.RunInBetween();
+        --boxes;
+        return REQ_YES;
+    }
+    void PaintWindows(bool) override { whilePainting(); }
+
+    ScriptRunner& runner;
+    std::uintptr_t boxes = 0;
+    std::function<void()> whilePainting = [] {};
+    Connection<ScriptWindows> connection{*this};
+};
+
 } // namespace
 
 TEST_F(Scripts, ArgumentsAreConvertedOrRefused)
@@ -443,6 +464,17 @@ TEST_F(Scripts, AreEndedByTheUserAlsoWhileTheyOnlyLetTheWindowsBePainted)
     const PaintedWaits waits;
     Answer("For I1 = 1 To 600 : Pause 50, 0 : Next");
     EXPECT_EQ(LoggedErrors(), QStringList("'test' was stopped by the user"));
+}
+
+TEST_F(Scripts, OfWebPagesRunHoweverManyBoxesAreUnanswered)
+{
+    LateUser user(runner);
+    for (int alarm = 0; alarm < 60; ++alarm)
+        TheScriptQueue().EnqueueScript(
+            {.code = "I1 = I1 + 1 : MsgBox \"Hot\" : I1 = I1 - 1", .context = {.askedBy = AskedBy::Program}});
+    TheScriptQueue().EnqueueScript({.code = "SetReturnString I1", .isScriptPage = true});
+    runner.WaitForQueuedScripts();
+    EXPECT_EQ(runner.TakeScriptResult({}), "51");
 }
 
 TEST_F(Scripts, ChooseTheProjectThatHasTheWholeNameBeforeOneWithAPartOfIt)
