@@ -63,7 +63,7 @@ template <class Engine>
 std::optional<vbs::Error> RunIn(const std::vector<vbs::NamedItem>& items, const ScriptInfo& script,
                                 std::chrono::milliseconds patience)
 {
-    StopOffer offer(script.fileName, patience);
+    StopOffer offer(script, patience);
     Engine engine;
     engine.Control().mayGoOn = [&] {
         if (IsServiceMode()) {

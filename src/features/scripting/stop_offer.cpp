@@ -24,7 +24,7 @@ bool StopOffer::Update()
     if (!m_window) {
         // What waits for the script, such as a start, must not be begun once more meanwhile.
         Connected<ScriptWindows>().LockCommands(true);
-        m_window.emplace(Format("Script '%s'", m_scriptName), 1, BusyFlag::NoProgressBar);
+        m_window.emplace(Format("Script '%s'", m_script.fileName), 1, BusyFlag::NoProgressBar);
     }
     return m_window->Update(0, "The script is running and holds up the windows. Cancel ends it.");
 }
@@ -34,7 +34,8 @@ void StopOffer::NoteEvents()
     m_hasPosted = false;
     // While the script waits for a device, the windows are painted, but take no Cancel.
     const bool worksOn = OnlyPainting::IsOn() || m_updating;
-    m_awaitsUser = !worksOn && Connected<ScriptWindows>().AwaitUser();
+    const bool isInterrupted = &ScriptRunner::Running().Current() != &m_script;
+    m_awaitsUser = isInterrupted || (!worksOn && Connected<ScriptWindows>().AwaitUser());
     if (worksOn || ScriptRunner::Running().HasQuit())
         return;
     m_lastEvents = GetPerformanceSeconds();

@@ -9,19 +9,18 @@
 #include <chrono>
 #include <optional>
 
+struct ScriptInfo;
+
 /// While a script keeps the windows from working, or the program from ending, it lets the user end that script. Once
 /// the script handles events of its own, say in a dialog, the window goes.
 class StopOffer {
 public:
-    StopOffer(QString scriptName, std::chrono::milliseconds patience)
-        : m_scriptName(std::move(scriptName)), m_patience(patience)
-    {
-    }
+    StopOffer(const ScriptInfo& script, std::chrono::milliseconds patience) : m_script(script), m_patience(patience) {}
     ~StopOffer() { CloseWindow(); }
 
     /// Another thread, now and then. Whether the windows have stood still for too long.
     bool IsDue();
-    /// Whether the script has a window open that waits for an answer.
+    /// Whether the script has a window open that waits for an answer, also while others run in between.
     bool AwaitsUser() const { return m_awaitsUser; }
     /// GUI thread. Handles the events; false once the user wants the script to end.
     bool Update();
@@ -30,7 +29,7 @@ private:
     void NoteEvents();
     void CloseWindow();
 
-    QString m_scriptName;
+    const ScriptInfo& m_script;
     std::chrono::milliseconds m_patience;
     std::atomic<double> m_lastEvents = GetPerformanceSeconds();
     std::atomic<bool> m_hasPosted = false;

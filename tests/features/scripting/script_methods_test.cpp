@@ -450,6 +450,21 @@ TEST_F(Scripts, MayWaitForTheirUserForHoursAlsoWhenOthersWait)
     EXPECT_THAT(LoggedErrors(), testing::ElementsAre("'ask' has been running for a minute"));
 }
 
+TEST_F(Scripts, ThatAwaitTheirUserAreNotStoppedForTheTimeThatOthersTakeMeanwhile)
+{
+    LateUser user(runner);
+    user.whilePainting = [&] {
+        engine.clock.Advance(100);
+        QCoreApplication::sendPostedEvents();
+        std::this_thread::sleep_for(std::chrono::milliseconds(150));
+    };
+    for (const char* code :
+         {"answer = MsgBox(\"Close it?\") : For I1 = 1 To 3 : SetReturnString answer : Next", "Pause 300, 0", "I1 = 1"})
+        TheScriptQueue().EnqueueScript({.code = code, .context = {.askedBy = AskedBy::Program}});
+    runner.WaitForQueuedScripts();
+    EXPECT_EQ(runner.TakeScriptResult({}), "1");
+}
+
 TEST_F(Scripts, AreEndedByTheUserAlsoWhileTheyOnlyLetTheWindowsBePainted)
 {
     struct PaintingUser : ScriptedPrompts {
