@@ -179,14 +179,6 @@ Drive* FindDrive(const QString& path)
     return drives->empty() ? nullptr : Follow(PathAsWritten(path).split('/', Qt::SkipEmptyParts), *drives);
 }
 
-std::vector<Drive*> ListDrives()
-{
-    std::vector<Drive*> drives;
-    for (const auto& [folder, drive] : *TheDrives().Mounted())
-        drives.push_back(drive);
-    return drives;
-}
-
 void StandInForDrive(const QString& folder, std::function<void()> beforeCall, std::chrono::milliseconds longestSilence)
 {
     TheDrives().Add(folder,

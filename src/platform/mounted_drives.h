@@ -4,7 +4,6 @@
 
 #include <chrono>
 #include <functional>
-#include <vector>
 
 namespace platform {
 
@@ -12,9 +11,6 @@ class Drive;
 
 /// The drive that the file is on; null for a local disk. Asks none that may hang. Any thread.
 Drive* FindDrive(const QString& path);
-
-/// All such drives that are mounted now.
-std::vector<Drive*> ListDrives();
 
 /// For tests: takes the folder for such a drive, and begins each call to it with that. It counts as silent after
 /// `longestSilence`.

@@ -91,12 +91,6 @@ bool IsDriveLate(const QString& path)
     return drive && drive->IsLate();
 }
 
-bool AreAllDrivesAnswering()
-{
-    return std::ranges::none_of(platform::ListDrives(),
-                                [](platform::Drive* drive) { return drive->IsLate() || drive->IsSilent(); });
-}
-
 bool IsAway(const QString& folder)
 {
     return !IsDirectory(folder) || HasUnmountedDrive(folder);

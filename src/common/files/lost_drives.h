@@ -26,4 +26,3 @@ inline bool IsAnswering(const QString& path)
 {
     return !IsDriveLate(path) && !IsDriveSilent(path);
 }
-bool AreAllDrivesAnswering();

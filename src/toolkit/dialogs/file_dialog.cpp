@@ -1,7 +1,6 @@
 #include "toolkit/dialogs/file_dialog.h"
 
 #include "common/files/folders.h"
-#include "common/files/lost_drives.h"
 #include "common/files/path_substitutions.h"
 #include "common/format.h"
 #include "common/system/program_folders.h"
@@ -197,16 +196,16 @@ struct GuardedDialog {
     QFileDialog dialog;
 };
 
-/// Qt's dialog waits at its end for the thread that looks at the folder's entries. So while a drive is silent, it is
-/// only hidden.
+/// Qt's dialog waits at its end for the thread that looks at the folder's entries. So while a drive among them is
+/// silent, it is only hidden.
 void End(GuardedDialog* closed)
 {
     constexpr std::chrono::seconds LookPause(10);
-    if (AreAllDrivesAnswering()) {
-        delete closed;
-    } else {
+    if (closed->guard->HasLateDrive()) {
         closed->dialog.setParent(nullptr);
         QTimer::singleShot(LookPause, [closed] { End(closed); });
+    } else {
+        delete closed;
     }
 }
 

@@ -6,6 +6,10 @@
 
 #include <private/qabstractfileengine_p.h>
 
+#include <algorithm>
+#include <mutex>
+#include <set>
+
 namespace {
 
 class MissingFile : public QAbstractFileEngine {
@@ -35,19 +39,47 @@ private:
     const QString m_path;
 };
 
-class Handler : public QAbstractFileEngineHandler {
+} // namespace
+
+class QtDriveGuard::Handler : public QAbstractFileEngineHandler {
 public:
     QAbstractFileEngine* create(const QString& path) const override
     {
         platform::Drive* const drive = platform::FindDrive(path);
-        if (!drive || IsAnswering(path))
+        if (!drive)
             return nullptr; // Qt goes on by itself.
+        {
+            const std::scoped_lock lock(m_lock);
+            m_drives.insert(drive);
+        }
         // Qt may hold a lock here that an event would need, so the windows are not painted meanwhile.
-        return drive->Await() ? nullptr : new MissingFile(path);
+        return IsAnswering(path) || drive->Await() ? nullptr : new MissingFile(path);
     }
+
+    std::set<platform::Drive*> Drives() const
+    {
+        const std::scoped_lock lock(m_lock);
+        return m_drives;
+    }
+
+private:
+    mutable std::mutex m_lock;
+    mutable std::set<platform::Drive*> m_drives;
 };
 
-} // namespace
+/// Qt adds none while another waits for a drive, so a second guard shares that of the first.
+QtDriveGuard::QtDriveGuard()
+{
+    static std::weak_ptr<Handler> latest;
+    m_handler = latest.lock();
+    if (!m_handler)
+        latest = m_handler = std::make_shared<Handler>();
+}
 
-QtDriveGuard::QtDriveGuard() : m_handler(std::make_unique<Handler>()) {}
 QtDriveGuard::~QtDriveGuard() = default;
+
+bool QtDriveGuard::HasLateDrive() const
+{
+    return std::ranges::any_of(m_handler->Drives(),
+                               [](platform::Drive* drive) { return drive->IsLate() || drive->IsSilent(); });
+}
