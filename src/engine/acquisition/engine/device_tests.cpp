@@ -27,7 +27,7 @@ struct DeviceTest {
     int device;
     std::shared_ptr<TestLine> line;
     std::atomic<bool> isBrokenOff = false;
-    std::atomic<bool> hasAnswered = true; ///< Only one that is being asked can be silent.
+    std::atomic<bool> hasAnswered = false;
     std::atomic<bool> isDone = false;
 };
 
@@ -69,11 +69,7 @@ bool IsToGoOn()
 void AskDevice(DeviceTest& test)
 {
     Guarded("DeviceTest", [&test] {
-        // A start that has not waited for its turn measures with it.
-        if (GetDevice(test.device).inUse)
-            return;
         const OwnDeviceError error;
-        test.hasAnswered = false;
         test.hasAnswered = !test.isBrokenOff && CheckDeviceCommunication(test.device);
     });
     // Only now may devices be removed from the table, or read anew.
@@ -136,9 +132,12 @@ TestPointer Ask(int device)
 
 } // namespace
 
-DeviceTests::DeviceTests(std::span<const int> devices)
+DeviceTests::DeviceTests(std::span<const int> devices, const DeviceTests* last)
 {
-    std::ranges::transform(devices, std::back_inserter(m_tests), Ask);
+    for (const int device : devices) {
+        const bool isKnown = last && last->HasAnswered(device);
+        m_tests.push_back(isKnown ? *std::ranges::find(last->m_tests, device, &DeviceTest::device) : Ask(device));
+    }
 }
 
 bool DeviceTests::AreDone() const
@@ -154,7 +153,7 @@ bool DeviceTests::Wait(std::chrono::milliseconds longest) const
 bool DeviceTests::HasAnswered(int device) const
 {
     const DeviceTest* test = Find(device);
-    return test && test->hasAnswered;
+    return test && test->isDone && test->hasAnswered;
 }
 
 void DeviceTests::BreakOff() const

@@ -11,15 +11,16 @@ struct DeviceTest;
 /// waiting that need it. GUI thread.
 class DeviceTests {
 public:
-    /// Begins those that are not under way already. Devices on one interface take turns.
-    explicit DeviceTests(std::span<const int> devices);
+    /// Begins those that are not under way already. Devices on one interface take turns, so whoever has answered the
+    /// `last` time is not asked again: behind a silent one it might not get its turn.
+    explicit DeviceTests(std::span<const int> devices, const DeviceTests* last = nullptr);
 
     /// False also while another device on the interface of one of them is being asked.
     bool AreDone() const;
     /// Takes wait turns (`platform::WaitTurn`). False when the time is over first.
     bool Wait(std::chrono::milliseconds longest) const;
     bool Include(int device) const { return Find(device) != nullptr; }
-    /// False while it is being asked, but true as long as its turn has not come.
+    /// False as long as its test is under way.
     bool HasAnswered(int device) const;
     /// As if the time of all of them had passed.
     void BreakOff() const;

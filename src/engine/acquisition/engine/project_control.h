@@ -17,8 +17,8 @@ class DeviceTests;
 StartResult AddProject(CProject& project, bool unattended, StartOptions options = {},
                        const DeviceTests* tests = nullptr);
 
-/// Begins the tests that the project's start needs.
-DeviceTests BeginDeviceTests(CProject& project);
+/// Begins the tests that the project's start needs, but for devices that have answered in its `last` ones.
+DeviceTests BeginDeviceTests(CProject& project, const DeviceTests* last = nullptr);
 
 /// Tests the project's scan devices. Those that do not answer are suspended, if the user or the settings allow it.
 /// `StartResult::Started` when all can be used. The program goes on meanwhile. With `tests` it does not wait: a device

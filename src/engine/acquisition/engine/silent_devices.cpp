@@ -181,11 +181,11 @@ StartResult DealWithSilentDevices(std::span<const int> silent, bool unattended, 
 
 } // namespace
 
-DeviceTests BeginDeviceTests(CProject& project)
+DeviceTests BeginDeviceTests(CProject& project, const DeviceTests* last)
 {
     if (!project.IsMeasuring())
         InitScanDevices(project);
-    return DeviceTests(UntestedDevices(project));
+    return DeviceTests(UntestedDevices(project), last);
 }
 
 StartResult TestProjectDevices(CProject& project, bool unattended, StartOptions options, const DeviceTests* tests)

@@ -35,7 +35,7 @@ void TestedStart::Prepare()
     if (!request)
         request.emplace(*project);
     if (!tests || tests->AreDone())
-        tests = BeginDeviceTests(*project);
+        tests = BeginDeviceTests(*project, tests ? &*tests : nullptr);
 }
 
 bool TestedStart::TakeTurn(std::chrono::milliseconds longest, bool hasPatience)

@@ -13,7 +13,6 @@
 #include "engine/hooks/file_import.h"
 #include "engine/project/scan/time_base.h"
 #include "engine/settings/startup/program_paths.h"
-#include "support/peers.h"
 #include "support/scripted_prompts.h"
 
 #include <QDir>
@@ -400,31 +399,30 @@ TEST_F(Polling, DevicesOnAnInterfaceNeedNoThreadEachForTheirTest)
     EXPECT_TRUE(std::ranges::all_of(indexes, [&tests](int index) { return tests.HasAnswered(index); }));
 }
 
-TEST_F(Polling, OnlyADeviceThatIsBeingAskedCountsAsSilent)
+TEST_F(Polling, ADeviceThatHasAnsweredIsNotSilentWhileItsNeighbourIsAskedAgain)
 {
-    std::atomic<bool> mayAnswer = false;
+    std::atomic<bool> isOver = true;
     std::vector<int> indexes;
-    for (int number = 0; number < 2; ++number) {
+    for (const DeviceStatus answer : {DEV_STATUS_ERROR, DEV_STATUS_CONTINUE, DEV_STATUS_ERROR}) {
         ScriptedDevice& device = engine.devices.AddScripted();
         device.Record().interfaceType = InterfaceType::COMPORT;
-        device.On(DEV_CMD_TEST_DEVICE, [&](const DriverCall&) {
-            mayAnswer.wait(false);
-            return DEV_STATUS_ERROR;
+        device.On(DEV_CMD_TEST_DEVICE, [&isOver, answer](const DriverCall&) {
+            isOver.wait(false);
+            return answer;
         });
         indexes.push_back(device.Index());
     }
-    const DeviceTests tests(indexes);
-    EXPECT_TRUE(Eventually([&] { return !tests.HasAnswered(indexes[0]); }));
-    EXPECT_TRUE(tests.HasAnswered(indexes[1]));
-
-    // A start has given up waiting, and measures with it.
-    GetDevice(indexes[1]).inUse = true;
-    mayAnswer = true;
-    mayAnswer.notify_all();
-    ASSERT_TRUE(tests.Wait(std::chrono::seconds(20)));
-    EXPECT_FALSE(tests.HasAnswered(indexes[0]));
-    EXPECT_TRUE(tests.HasAnswered(indexes[1]));
-    GetDevice(indexes[1]).inUse = false;
+    const DeviceTests first(indexes);
+    ASSERT_TRUE(first.Wait(std::chrono::seconds(20)));
+    isOver = false;
+    const DeviceTests second(indexes, &first);
+    const auto answers = [&](int number) { return second.HasAnswered(indexes[number]); };
+    EXPECT_FALSE(second.Wait(std::chrono::milliseconds(100)));
+    EXPECT_TRUE(!answers(0) && answers(1) && !answers(2));
+    isOver = true;
+    isOver.notify_all();
+    ASSERT_TRUE(second.Wait(std::chrono::seconds(20)));
+    EXPECT_TRUE(!answers(0) && answers(1) && !answers(2));
 }
 
 TEST_F(Polling, APortThatIsOpenedForEachPollIsRetriedAndThenGivenUp)
