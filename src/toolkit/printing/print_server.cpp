@@ -41,9 +41,7 @@ public:
     bool HasJustAnswered()
     {
         const std::scoped_lock lock(m_mutex);
-        const auto now = Clock::now();
-        const bool isSilent = m_busy && now - m_asked > LongestWait();
-        return !isSilent && m_answeredAt && now - *m_answeredAt < GoodFor;
+        return IsAnswerGood();
     }
 
     bool IsSlow()
@@ -60,8 +58,10 @@ private:
     static constexpr std::chrono::seconds SlowestAnswer{10};
     static constexpr std::chrono::seconds GoodFor{1};
 
-    /// The next question may take a slow server more steps than the last one.
-    Clock::duration LongestWait() const { return Patience + 2 * m_lastAnswer; }
+    bool IsAnswerGood() const { return m_answeredAt && Clock::now() - *m_answeredAt < GoodFor; }
+
+    /// One that has just answered is slow rather than silent: the next question may take it many more steps.
+    Clock::duration LongestWait() const { return IsAnswerGood() ? SlowestAnswer : Patience + m_lastAnswer; }
 
     void Run(const std::function<void()>& question)
     {

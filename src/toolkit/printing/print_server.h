@@ -3,8 +3,8 @@
 #include <functional>
 
 // The system's print server may take a connection and then say nothing. So a thread of its own asks it, one question at
-// a time, and the GUI thread waits no longer than two seconds, or twice as long as a slow server's last answer took.
-// GUI thread.
+// a time, and the GUI thread waits no longer than two seconds, or a slow server's last answer took. Only one that has
+// just answered gets ten. GUI thread.
 
 enum class PrinterHaste {
     CanWait, ///< after a late answer the next question is not waited for

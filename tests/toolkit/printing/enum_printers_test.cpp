@@ -77,6 +77,8 @@ TEST(PrintServer, ThatIsSlowServesWhoWaitsForIt)
     EXPECT_FALSE(DoesPrintServerAnswer(PrinterHaste::CanWait));
     EXPECT_TRUE(Eventually([] { return DoesPrintServerAnswer(PrinterHaste::CanWait); }));
     EXPECT_TRUE(AskPrintServer(answer)) << "its next answer is given the time that the last one took";
+    ASSERT_TRUE(AskPrintServer([] {}));
+    EXPECT_TRUE(AskPrintServer(answer)) << "the next question may take it more steps than the last one";
 }
 
 TEST_F(InstalledPrinters, TheSavedChoiceIsRestoredWhollyOrNotAtAll)
