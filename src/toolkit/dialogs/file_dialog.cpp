@@ -156,10 +156,15 @@ void MakeRoomForDetails(QFileDialog& dialog)
 bool KeepsExtension(const FilePrompt& prompt, const QString& path)
 {
     const QStringList extensions = Extensions(prompt);
-    const QString suffix = QFileInfo(path).suffix();
-    bool isPartOfName = false; // as in "Hall 30.12"
-    suffix.toULongLong(&isPartOfName);
-    return extensions.isEmpty() || isPartOfName || extensions.contains(suffix, Qt::CaseInsensitive);
+    return extensions.isEmpty() || extensions.contains(QFileInfo(path).suffix(), Qt::CaseInsensitive);
+}
+
+/// As in "Hall 30.12", which has no extension.
+bool EndsInNumber(const QString& path)
+{
+    bool isNumber = false;
+    QFileInfo(path).suffix().toULongLong(&isNumber);
+    return isNumber;
 }
 
 QString WithExtension(const FilePrompt& prompt, const QString& path)
@@ -275,7 +280,7 @@ QStringList RunFileDialog(const FilePrompt& prompt, QWidget* parent)
         return paths;
     const QString path = WithExtension(prompt, paths.first());
     const bool isSecure = ownDialog && mode != SecureFileDialogMode::Off;
-    const bool replacesRestricted = !HasFullAccess() && QFileInfo::exists(path);
+    const bool replacesRestricted = !HasFullAccess() && QFileInfo::exists(path) && !EndsInNumber(path);
     if ((isSecure || replacesRestricted) && !KeepsExtension(prompt, path)) {
         ShowMessage(text::SystemMessage, text::ExtensionChangeNotAllowed);
         return {};

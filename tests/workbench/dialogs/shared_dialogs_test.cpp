@@ -211,8 +211,11 @@ TEST(SharedDialogs, TheSecureFileDialogChangesNoFilesAndNoExtension)
         dynamic_cast<QDialog&>(window).accept();
     };
     DialogDriver user;
-    user.OnDialog(accept).OnMessage("Changes to file extension not allowed!").OnDialog(accept);
-    EXPECT_EQ(SelectFile(TestFolder(), "Projects", "pro", FileUse::Save, "project.txt"), "");
+    for (const char* other : {"project.txt", "Hall 30.12"}) {
+        user.OnDialog(accept).OnMessage("Changes to file extension not allowed!");
+        EXPECT_EQ(SelectFile(TestFolder(), "Projects", "pro", FileUse::Save, other), "");
+    }
+    user.OnDialog(accept);
     EXPECT_EQ(SelectFile(TestFolder(), "Projects", "pro", FileUse::Save, "x"), TestPath("x.pro"));
 }
 
