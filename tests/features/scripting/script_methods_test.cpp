@@ -481,6 +481,31 @@ TEST_F(Scripts, AreEndedByTheUserAlsoWhileTheyOnlyLetTheWindowsBePainted)
     EXPECT_EQ(LoggedErrors(), QStringList("'test' was stopped by the user"));
 }
 
+TEST_F(Scripts, OfAnAlarmsEndComeAfterThoseOfItsStartHoweverLateThatIsAnswered)
+{
+    LateUser user(runner);
+    const auto queue = [&](AlarmChange change, const QString& alarms, const QString& code) {
+        TheScriptQueue().EnqueueScript({.code = code,
+                                        .context = {.kind = ScriptKind::AlarmAction,
+                                                    .project = project,
+                                                    .runValue = static_cast<int>(change),
+                                                    .argument = alarms,
+                                                    .askedBy = AskedBy::Program}});
+    };
+    const auto note = [](const QString& step) {
+        return "SetGlobalVariable \"steps\", GetGlobalVariable(\"steps\") & \" " + step + "\"";
+    };
+    queue(AlarmChange::Raised, "2\t1\t0\n3\t1\t0\n", "MsgBox \"Hot\" : " + note("on"));
+    queue(AlarmChange::Cleared, "3\t1\t2\n", note("off"));
+    queue(AlarmChange::Raised, "3\t1\t0\n", note("on"));
+    queue(AlarmChange::Cleared, "3\t2\t2\n", note("other"));
+    runner.WaitForQueuedScripts();
+    queue(AlarmChange::Raised, "3\t1\t0\n", "MsgBox \"Hot\" : " + note("on"));
+    queue(AlarmChange::Raised, "3\t1\t0\n", note("mail"));
+    runner.WaitForQueuedScripts();
+    EXPECT_EQ(Value("GetGlobalVariable(\"steps\")"), " other on off on mail on");
+}
+
 TEST_F(Scripts, OfWebPagesRunHoweverManyBoxesAreUnanswered)
 {
     LateUser user(runner);

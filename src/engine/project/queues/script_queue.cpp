@@ -17,6 +17,18 @@ bool IsSameProject(const std::weak_ptr<CProject>& first, const std::weak_ptr<CPr
     return !first.owner_before(second) && !second.owner_before(first);
 }
 
+/// The text of each has a line for each alarm: channel, level and change.
+bool AreStartAndEndOfAlarm(const ScriptContext& first, const ScriptContext& second)
+{
+    if (first.kind != ScriptKind::AlarmAction || second.kind != ScriptKind::AlarmAction ||
+        first.runValue == second.runValue || !IsSameProject(first.project, second.project))
+        return false;
+    const QString others = u'\n' + second.argument;
+    return std::ranges::any_of(first.argument.split(u'\n', Qt::SkipEmptyParts), [&](const QString& line) {
+        return others.contains(u'\n' + line.first(line.lastIndexOf(u'\t') + 1));
+    });
+}
+
 } // namespace
 
 int ScriptQueue::EnqueueScript(ScriptInfo script)
@@ -114,7 +126,15 @@ bool ScriptQueue::RunAmong(int least, int most, const std::function<void(ScriptI
     if (m_running < least || m_running > most)
         return false;
     const auto waiting = m_scripts.begin() + m_running;
-    const auto next = mayRun ? std::find_if(waiting, m_scripts.end(), mayRun) : waiting;
+    // While a script waits for an answer, what switches its output off at the end of its alarm must not overtake it.
+    const auto isInOrder = [&](const ScriptInfo& script) {
+        const auto first = std::ranges::find_if(m_scripts, [&](const ScriptInfo& other) {
+            return &other == &script || AreStartAndEndOfAlarm(other.context, script.context);
+        });
+        return &*first == &script;
+    };
+    const auto hasTurn = [&](const ScriptInfo& script) { return (!mayRun || mayRun(script)) && isInOrder(script); };
+    const auto next = std::find_if(waiting, m_scripts.end(), hasTurn);
     if (next == m_scripts.end())
         return false;
     std::rotate(m_scripts.begin(), next, next + 1);
