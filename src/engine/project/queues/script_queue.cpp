@@ -23,9 +23,12 @@ bool AreStartAndEndOfAlarm(const ScriptContext& first, const ScriptContext& seco
     if (first.kind != ScriptKind::AlarmAction || second.kind != ScriptKind::AlarmAction ||
         first.runValue == second.runValue || !IsSameProject(first.project, second.project))
         return false;
-    const QString others = u'\n' + second.argument;
-    return std::ranges::any_of(first.argument.split(u'\n', Qt::SkipEmptyParts), [&](const QString& line) {
-        return others.contains(u'\n' + line.first(line.lastIndexOf(u'\t') + 1));
+    const QStringView others = second.argument;
+    const auto lines = QStringView(first.argument).tokenize(u'\n', Qt::SkipEmptyParts);
+    return std::ranges::any_of(lines, [others](QStringView line) {
+        const QStringView alarm = line.first(line.lastIndexOf(u'\t') + 1);
+        return std::ranges::any_of(others.tokenize(u'\n'),
+                                   [alarm](QStringView other) { return other.startsWith(alarm); });
     });
 }
 
