@@ -40,7 +40,7 @@ constexpr double MemoryTolerance = 12 * Megabyte;
 /// Connections of browsers come and go.
 constexpr int DescriptorTolerance = 4;
 constexpr int ShowMilliseconds = 1000;
-/// The plant's instruments are programs on the same computer, which other work can keep from answering in time.
+/// Other work, or a virtual computer that stands still for a moment, can keep the instruments from answering in time.
 constexpr double MostPassedScans = 0.001;
 
 constexpr CommandId Openers[] = {Cmd::TextWindow,      Cmd::BarWindow,           Cmd::SoloWindow,
@@ -155,8 +155,7 @@ bool Soak(double seconds, std::vector<Watched> processes, const std::function<vo
     return std::ranges::count_if(processes, &Watched::StayedFlat) == std::ssize(processes);
 }
 
-/// `mostPassed` is the share of scans that may have no value because an instrument answered late.
-bool HasAllScans(CProject& project, TimeValue from, double mostPassed = 0)
+bool HasAllScans(CProject& project, TimeValue from)
 {
     const ScanTally tally = CountScans(project, from);
     std::printf("%lld scans, %lld lost\n", static_cast<long long>(tally.scans),
@@ -164,9 +163,9 @@ bool HasAllScans(CProject& project, TimeValue from, double mostPassed = 0)
     if (tally.passed > 0)
         std::printf("%lld more have no value, since an instrument took two intervals or longer for the scan before; "
                     "up to %g %% are no failure\n",
-                    static_cast<long long>(tally.passed), mostPassed * 100);
+                    static_cast<long long>(tally.passed), MostPassedScans * 100);
     return tally.scans > 0 && tally.lost == tally.passed &&
-           static_cast<double>(tally.passed) <= mostPassed * static_cast<double>(tally.scans);
+           static_cast<double>(tally.passed) <= MostPassedScans * static_cast<double>(tally.scans);
 }
 
 bool SoakExample(double seconds)
@@ -212,8 +211,7 @@ bool SoakPlant(double seconds)
     const EngineServices engine;
     const bool loaded = LoadBaseConfig() && LoadDeviceConfiguration();
     const std::shared_ptr<CProject> project = loaded ? OpenProjectDocument(plant.example.Path("Demo.pro")) : nullptr;
-    return project && HasAllScans(*project, from, MostPassedScans) && passed &&
-           !testing::UnitTest::GetInstance()->Failed();
+    return project && HasAllScans(*project, from) && passed && !testing::UnitTest::GetInstance()->Failed();
 }
 
 } // namespace
