@@ -223,8 +223,9 @@ TEST_F(MQTT, ChannelsBehindAnArrayDeliverTheirOwnValues)
     EXPECT_EQ(device.channelInfo.size(), 3u);
     EXPECT_EQ(device.channelInfo.back().unit, "bar");
     broker.Publish("plant/a/temp", R"({"t": 21.5, "p": 2.5})");
-    ASSERT_TRUE(Delivers("21.5 s4"));
-    EXPECT_EQ(GetScanValue(GetScanRecord(device, 0), 2).value, 25);
+    // The broker sends the message once for each topic.
+    EXPECT_TRUE(
+        Eventually([&] { return Scan() == "21.5 s4" && GetScanValue(GetScanRecord(device, 0), 2).value == 25; }));
     engine.Stop(*project);
 }
 
