@@ -12,6 +12,7 @@
 #include "engine/project/model/project_locks.h"
 #include "engine/project/model/state/auto_file_state.h"
 #include "engine/project/model/state/recorded_data.h"
+#include "engine/project/recording/format/data_file_index.h"
 
 #include <algorithm>
 
@@ -107,7 +108,9 @@ bool TestAFRemove(const CProject& project)
     const AutoFileSettings& settings = project.settings.autoFile;
     if (settings.mode != AutoFileMode::Standard)
         return settings.mode == AutoFileMode::Extended;
-    const TimeValue written = GetFileTimeValue(project.files.onlineDataFile);
+    // The clock of a file server may be wrong, and with it the file's own time.
+    const QString file = project.files.onlineDataFile;
+    const TimeValue written = std::max(GetFileTimeValue(file), AwaitDataFileTimes(project, file).range.last);
     const TimeValue now = GetLocalTimeSeconds();
     // The clock may have been set back, and a week may begin in one month and end in the next.
     if (written == 0 || written > now ||
