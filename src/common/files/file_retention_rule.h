@@ -30,6 +30,7 @@ struct FileRetentionRule {
     void Parse(QByteArrayView text);
     /// A month counts 31 days.
     double PeriodSeconds() const;
-    /// Deletes the matching files that the rule does not keep and returns their number.
-    int Apply(const QString& folder, const QString& pattern) const;
+    /// Beside a file that was just written: deletes the matching ones that the rule does not keep and returns their
+    /// number.
+    int Apply(const QString& newFile, const QString& pattern) const;
 };

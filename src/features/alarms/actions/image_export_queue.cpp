@@ -1,7 +1,6 @@
 #include "features/alarms/actions/image_export_queue.h"
 
 #include "common/connector.h"
-#include "common/files/paths.h"
 #include "common/log/log.h"
 #include "common/strings/string_lists.h"
 
@@ -13,7 +12,7 @@ void RemoveOldPictures(const AAMImageExportInfo& image)
 {
     for (const QString& path : SplitString(image.targetPaths, u';')) {
         for (const char* pattern : {"*.bmp", "*.jpg"})
-            image.cleanup.Apply(GetFileDirectory(path), pattern);
+            image.cleanup.Apply(path, pattern);
     }
 }
 
