@@ -224,6 +224,8 @@ void BeginFile(CProject& project, const QString& oldFile, TimeValue now)
     project.autoFiles.fileStartTime = now;
     if (project.settings.autoFile.mode != AutoFileMode::Standard)
         project.autoFiles.proposedName = project.autoFiles.nextName;
+    else if (project.autoFiles.nextName.IsEmpty())
+        NameStandardFile(project, now);
     MakeOnlineDataPath(project);
     if (project.settings.autoFile.mode == AutoFileMode::Extended)
         PassFinishedFiles(project, oldFile);
