@@ -130,13 +130,15 @@ void GapDownloader::RunPass(const std::stop_token& stop)
     TraceGap("Starting auto gap filling", *gap);
     m_fetchingDevice = gap->deviceIndex;
     device.gapActive = true;
+    const bool isAway = device.errorStart != 0;
     const GapFetch fetch(*gap, stop);
     const GapOutcome outcome = Guarded(
         "GapDownloader", [&] { return fetch.IsCancelled() ? GapOutcome::Postponed : m_rules.fetch(fetch); },
         GapOutcome::Failed);
     device.gapActive = false;
     device.downloadProgress = 0;
-    Requeue(*gap, outcome);
+    // Another outage may outlast all attempts.
+    Requeue(*gap, isAway && outcome == GapOutcome::Failed ? GapOutcome::Postponed : outcome);
     m_lastFetchEnd = GetPerformanceSeconds();
     m_fetchingDevice = NoDevice;
 }
