@@ -37,7 +37,7 @@ std::vector<GFALevelInfo> ListLevels(const CProject& project, const GapFilledAla
                               .level = level,
                               .type = channel->settings.levels[level].type,
                               .delay = delay,
-                              .evaluationStart = gap.firstTime - delay});
+                              .evaluationStart = gap.times.front() - delay});
         }
     }
     return levels;
@@ -68,6 +68,7 @@ void EndCondition(GFALevelInfo& level, std::vector<GFALevelInfo>& alarms)
         alarms.push_back(level);
     level.phase = AlarmPhase::Idle;
     level.alarmStart = level.lastTimeInAlarm = 0;
+    level.isInGap = false;
 }
 
 /// For limits that name a channel.
@@ -173,24 +174,28 @@ std::vector<GFALevelInfo> FindGapFilledAlarms(CProject& project, const GapFilled
                                                 [](const Channel& each) { return each.prepared.hasLimitReferences; });
     const TimeValue from = std::ranges::min(levels, {}, &GFALevelInfo::evaluationStart).evaluationStart;
 
-    RecordedDataReader reader(project, {.range = TimeRange{from, gap.lastTime}});
+    const TimeValue gapEnd = gap.times.back();
+    RecordedDataReader reader(project, {.range = TimeRange{from, gapEnd}});
     if (!reader.SeekTime(from) || std::ssize(reader.StoredValues()) != channels.Count())
         return {};
     std::vector<GFALevelInfo> alarms;
-    while (reader.Next() && reader.Time() < gap.lastTime) {
+    while (reader.Next() && reader.Time() < gapEnd) {
         if (limitsNameChannels)
             TakeRecordedValues(reader, channels);
         const RecordedContext scan{.time = reader.Time(), .channels = &channels};
+        const bool isFilled = std::ranges::binary_search(gap.times, scan.time);
         for (GFALevelInfo& level : levels) {
             if (scan.time < level.evaluationStart)
                 continue;
             const AlarmValue limit = GetAlarmLimitValue(project, channels[level.channelNumber - 1], level.level, &scan);
             const ScanChannelInfo value = reader.Value(level.channelNumber - 1).AsSlot();
             level.limit = limit.value;
-            if (limit.valid && TestGapLevelCondition(level, value))
+            if (limit.valid && TestGapLevelCondition(level, value)) {
                 FollowCondition(level, scan.time, value.value);
-            else
+                level.isInGap |= isFilled;
+            } else {
                 EndCondition(level, alarms);
+            }
         }
     }
     for (GFALevelInfo& level : levels) {
@@ -213,7 +218,7 @@ void ReportGapFilledAlarms(CProject& project, std::span<const GFALevelInfo> alar
             continue;
         if (ContinuesOnline(project, *channel, alarm, gapEnd))
             MoveStartIntoGap(project, *channel, alarm);
-        else if (alarm.lastTimeInAlarm != 0)
+        else if (alarm.lastTimeInAlarm != 0 && alarm.isInGap)
             ReportPastAlarm(project, *channel, alarm);
     }
 }
@@ -224,11 +229,11 @@ void EvaluateFilledGaps()
         const std::vector<GapFilledAlarmInfo> gaps = TakeFilledGaps(*project);
         if (gaps.empty())
             continue;
-        WriteTrace(Format("%s-%s", FormatDateTime(gaps.front().firstTime), FormatDateTime(gaps.front().lastTime)),
-                   "GFA");
+        const std::vector<TimeValue>& times = gaps.front().times;
+        WriteTrace(Format("%s-%s", FormatDateTime(times.front()), FormatDateTime(times.back())), "GFA");
         const ProjectUse use(*project);
         for (const GapFilledAlarmInfo& gap : gaps)
-            ReportGapFilledAlarms(*project, FindGapFilledAlarms(*project, gap), gap.lastTime);
+            ReportGapFilledAlarms(*project, FindGapFilledAlarms(*project, gap), gap.times.back());
         return;
     }
 }

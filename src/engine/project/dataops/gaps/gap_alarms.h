@@ -23,6 +23,7 @@ struct GFALevelInfo {
     TimeValue alarmStart = 0;
     TimeValue lastTimeInAlarm = 0; ///< 0 when the alarm never came
     float extremeValue = 0;
+    bool isInGap = false;    ///< else it was measured, and reported then
     bool holdsAtEnd = false; ///< the condition lasted to the end of the gap
 };
 

@@ -178,8 +178,7 @@ bool GapFiller::FillFile(const QString& path, BlockSpan span)
         if (!file.WriteAt(reader.Position(number), QByteArrayView(changed.data(), std::ssize(changed))))
             return false;
         m_filledUntil = time;
-        m_filled = m_filled ? TimeRange{std::min(m_filled->first, time), std::max(m_filled->last, time)}
-                            : TimeRange{time, time};
+        m_filled.push_back(time);
     }
     return file.Sync();
 }

@@ -25,8 +25,8 @@ public:
     /// False when a file could not be read or written, or the project is closing.
     bool Fill();
 
-    /// The first and the last scan that got a value; none when nothing was filled.
-    const std::optional<TimeRange>& Filled() const { return m_filled; }
+    /// The times of the scans that got a value, as they were recorded.
+    const std::vector<TimeValue>& Filled() const { return m_filled; }
     /// The numbers of the filled channels that have an alarm level.
     std::vector<int> AlarmChannels() const { return {m_alarmChannels.begin(), m_alarmChannels.end()}; }
 
@@ -69,6 +69,6 @@ private:
     std::optional<Reading> m_after;
     PercentProgress m_progress;
     std::optional<bool> m_fillSkipped;
-    std::optional<TimeRange> m_filled;
+    std::vector<TimeValue> m_filled;
     std::set<int> m_alarmChannels;
 };

@@ -140,10 +140,12 @@ void RequestRecalculation(CProject& project, TimeRange filled)
 void ReportFilled(CProject& project, const CProject& gapData, const ScanDeviceEntry& device, const GapFiller& filler,
                   GapImportMode mode)
 {
-    const TimeRange filled = *filler.Filled();
+    std::vector<TimeValue> times = filler.Filled();
+    std::ranges::sort(times);
+    const TimeRange filled{times.front(), times.back()};
     WriteTrace(project.files.path, "ImportGapData3 gap filled");
     if (!filler.AlarmChannels().empty())
-        AddFilledGap(project, {filled.first, filled.last, filler.AlarmChannels()});
+        AddFilledGap(project, {std::move(times), filler.AlarmChannels()});
     RequestRecalculation(project, filled);
     if (Startup()->alarmsOfFilledGaps || Settings()->gapFilling.checkAlarms)
         ImportDeviceAlarms(project, gapData, device, filled);
@@ -180,8 +182,8 @@ GapImportResult FillFrom(CProject& project, int slot, CProject& gapData, GapImpo
     }
     const bool complete = filler.Fill();
     window.reset();
-    filled |= filler.Filled().has_value();
-    if (filler.Filled())
+    filled |= !filler.Filled().empty();
+    if (!filler.Filled().empty())
         ReportFilled(project, gapData, ScanDeviceEntry(project.scanDevices[slot]), filler, mode);
     if (!complete)
         return GapImportResult::Failed;

@@ -6,10 +6,10 @@
 
 #include <vector>
 
-/// A range that gap filling gave data to; its alarms are yet to be evaluated.
+/// Data that gap filling has added; their alarms are yet to be evaluated.
 struct GapFilledAlarmInfo {
-    TimeValue firstTime = 0;
-    TimeValue lastTime = 0;
+    /// Of the scans that got data, in ascending order. Those between them were measured.
+    std::vector<TimeValue> times;
     std::vector<int> channelNumbers;
 };
 
