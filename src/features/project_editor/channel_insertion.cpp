@@ -38,26 +38,20 @@ std::optional<int> FindInsertPlace(const ConfigSession& session, InsertPosition 
     return std::nullopt;
 }
 
-void SetDevice(ChannelSettings& settings, DeviceId device)
-{
-    settings.deviceType = device.type;
-    settings.specifier = device.specifier;
-}
-
 void ChooseDevice(const ConfigSession& session, Channel& channel, DeviceId wanted)
 {
     ChannelSettings& settings = channel.settings;
     if (IsBlockLayoutFixed(session) || !session.editProject->settings.zeroMeasurement.records.empty()) {
-        SetDevice(settings, {MathDeviceType, 1});
+        AssignDevice(settings, {MathDeviceType, 1});
         return;
     }
     const auto completed = [wanted](DeviceId base) {
         return DeviceId{wanted.type != NoDeviceType ? wanted.type : base.type,
                         wanted.specifier != 0 ? wanted.specifier : base.specifier};
     };
-    SetDevice(settings, completed(DeviceOf(channel)));
+    AssignDevice(settings, completed(DeviceOf(channel)));
     if (!channel.IsMath() && !session.Describe(DeviceOf(channel)) && !session.Devices().empty())
-        SetDevice(settings, completed(session.Devices().front().Id()));
+        AssignDevice(settings, completed(session.Devices().front().Id()));
 }
 
 void ChooseNextInput(const ConfigSession& session, Channel& channel)
@@ -73,7 +67,7 @@ void ChooseNextInput(const ConfigSession& session, Channel& channel)
     }
     for (const DeviceInterfaceData& next : session.Devices().subspan(device - session.Devices().data() + 1)) {
         if (next.active && !next.channelNames.isEmpty()) {
-            SetDevice(settings, next.Id());
+            AssignDevice(settings, next.Id());
             settings.inputName = next.channelNames.first();
             return;
         }
@@ -94,6 +88,7 @@ Channel MakeChannelAfter(const ConfigSession& session, const Channel* model, Dev
     settings.tag.clear();
     settings.comment.clear();
     settings.userColumns = {};
+    settings.uniqueId = 0;
 
     ChooseDevice(session, channel, device);
     if (channel.IsMath())

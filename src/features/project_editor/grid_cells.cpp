@@ -235,6 +235,16 @@ void SetChannelColor(ConfigSession& session, Channel& channel, Color color)
     session.SetModified();
 }
 
+void AssignDevice(ChannelSettings& channel, DeviceId device)
+{
+    // A new channel is like the one above it. Below a counter, a formula may still give anything.
+    const bool becomesMath = IsMathDeviceType(device.type) && !IsMathDeviceType(channel.deviceType);
+    if (becomesMath && channel.uniqueId == 0)
+        channel.type = ChannelType::Standard;
+    channel.deviceType = device.type;
+    channel.specifier = device.specifier;
+}
+
 bool SetChannelDevice(ConfigSession& session, Channel& channel, DeviceId device)
 {
     const int index = FindDevice(device.type, device.specifier, session.Devices());
@@ -242,8 +252,7 @@ bool SetChannelDevice(ConfigSession& session, Channel& channel, DeviceId device)
         return false;
     // Formulas may read the stored value only of a channel that has one.
     session.mathModified |= channel.IsStored() != (device.type != MathDeviceType);
-    channel.settings.deviceType = device.type;
-    channel.settings.specifier = device.specifier;
+    AssignDevice(channel.settings, device);
     channel.run.deviceIndex = index;
     UpdateChannelName(session, channel);
     session.SetModified();

@@ -49,6 +49,8 @@ void SetCellCheck(ConfigSession& session, Channel& channel, ConfigColumn column,
 /// A device has to pass `ValidateDeviceChange`; an input may bring its description along.
 void SetCellChoice(ConfigSession& session, Channel& channel, ConfigColumn column, int index);
 void SetChannelColor(ConfigSession& session, Channel& channel, Color color);
+/// Changes only the channel, which need not be in the configuration yet.
+void AssignDevice(ChannelSettings& channel, DeviceId device);
 /// False unless the device is described or a math device.
 bool SetChannelDevice(ConfigSession& session, Channel& channel, DeviceId device);
 /// False unless the channel's device has that input.
