@@ -89,12 +89,12 @@ DriverAnswer ModbusDriver::EndMeasurement(const DriverCall& call)
 {
     call.own.driverRuntime.reset(); // waits for a history read, which holds the connection
     call.own.requestBusy = 0;
-    const QString& coils = SettingsOf(call.own).coilsAtStop;
+    const ModbusSettings& settings = SettingsOf(call.own);
     // A device that is opened for each scan is closed between them.
-    if (!coils.isEmpty() && call.device.openState == OpenState::Closed && call.device.autoRun.openOnDemand != 0)
+    if (!settings.coilsAtStop.isEmpty() && call.device.openState == OpenState::Closed &&
+        call.device.autoRun.openOnDemand != 0)
         OpenDevice(call.index, OpenForMeasurement);
-    if (call.device.openState == OpenState::Open)
-        WriteModbusCoilList(call.index, coils);
+    WriteModbusCoilList(call.index, settings, settings.coilsAtStop);
     return CloseAndFreeScanRecords(call);
 }
 

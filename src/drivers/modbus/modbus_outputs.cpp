@@ -4,7 +4,9 @@
 #include "common/log/log.h"
 #include "common/numbers/number_scanner.h"
 #include "common/numbers/number_text.h"
+#include "drivers/kit/io_points.h"
 #include "drivers/modbus/modbus_values.h"
+#include "engine/devices/io_lists/digital_outputs.h"
 #include "engine/devices/table/device_table.h"
 #include "engine/settings/messages/messages.h"
 #include "engine/settings/startup/startup_settings.h"
@@ -66,6 +68,28 @@ QByteArray EncodeOutput(int deviceIndex, const ModbusSettings& settings, const P
     return EncodeModbusValue(entry, output.value, settings.swapWords);
 }
 
+/// The program's outputs that switch the coil, too.
+QStringList OutputsOfCoil(int deviceIndex, const ModbusSettings& settings, int coil)
+{
+    QStringList names;
+    for (int number = 0; number < std::ssize(settings.writeList); ++number) {
+        const ModbusChannelInfo& entry = settings.writeList[number];
+        if (entry.outputKind == ModbusOutputKind::Coil && entry.address == coil)
+            names += MakeDigitalOutput(deviceIndex, number).name;
+    }
+    return names;
+}
+
+/// The program learns of it, or it would switch its outputs back with the next other one.
+void WriteBySettings(int deviceIndex, const ModbusExchange& exchange, const QStringList& outputs, bool on)
+{
+    using enum ModbusExchange::Verdict;
+    const bool isOpen = GetDevice(deviceIndex).openState == OpenState::Open;
+    const auto verdict = isOpen ? RunModbusExchange(deviceIndex, exchange).verdict : Incomplete;
+    for (const QString& output : verdict == Refused ? QStringList() : outputs)
+        NoteDigitalOutputPreset(output, on, verdict == Answered);
+}
+
 } // namespace
 
 void WriteModbusPresets(int deviceIndex, const ModbusSettings& settings)
@@ -80,22 +104,33 @@ void WriteModbusPresets(int deviceIndex, const ModbusSettings& settings)
             continue;
         }
         const QByteArray registers = EncodeOutput(deviceIndex, settings, {&entry, value});
-        if (entry.outputKind == ModbusOutputKind::Coil)
-            ModbusWriteCoil(deviceIndex, entry.address, value != 0);
-        else if (!registers.isEmpty())
-            RunModbusExchange(deviceIndex, ModbusExchange::WriteRegisters(ModbusFraming::Of(deviceIndex), 0,
-                                                                          entry.address - 1, registers));
+        const bool isCoil = entry.outputKind == ModbusOutputKind::Coil;
+        if (!isCoil && registers.isEmpty())
+            continue;
+        const ModbusFraming framing = ModbusFraming::Of(deviceIndex);
+        const int start = entry.address - 1;
+        const auto number = static_cast<int>(&entry - settings.writeList.data());
+        WriteBySettings(deviceIndex,
+                        isCoil ? ModbusExchange::WriteCoil(framing, start, value != 0)
+                               : ModbusExchange::WriteRegisters(framing, 0, start, registers),
+                        {MakeDigitalOutput(deviceIndex, number).name}, value != 0);
     }
 }
 
-void WriteModbusCoilList(int deviceIndex, const QString& list, CoilSelection selection)
+void WriteModbusCoilList(int deviceIndex, const ModbusSettings& settings, const QString& list, CoilSelection selection)
 {
     for (const QByteArray& element : list.toLatin1().split(';')) {
         int coil = 0;
         int state = 1;
         NumberScanner(element).ReadList(',', coil, state);
-        if (coil > 0 && (selection == CoilSelection::All || state == RepeatedCoilState))
-            ModbusWriteCoil(deviceIndex, coil, state != 0);
+        const QStringList outputs = OutputsOfCoil(deviceIndex, settings, coil);
+        const bool isDue = selection == CoilSelection::All ||
+                           (state == RepeatedCoilState && std::ranges::none_of(outputs, IsDigitalOutputSwitchedOff));
+        if (coil <= 0 || !isDue)
+            continue;
+        const bool on = state != 0;
+        const ModbusFraming framing = ModbusFraming::Of(deviceIndex);
+        WriteBySettings(deviceIndex, ModbusExchange::WriteCoil(framing, coil - 1, on), outputs, on);
     }
 }
 

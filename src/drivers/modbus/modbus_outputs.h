@@ -11,7 +11,8 @@ enum class CoilSelection {
     All,
     AfterReconnection
 };
-void WriteModbusCoilList(int deviceIndex, const QString& list, CoilSelection selection = CoilSelection::All);
+void WriteModbusCoilList(int deviceIndex, const ModbusSettings& settings, const QString& list,
+                         CoilSelection selection = CoilSelection::All);
 
 /// Takes the next outputs out of a job: one coil, or as many values as lie in
 /// adjoining registers. Nothing when none is left.

@@ -59,7 +59,7 @@ void ModbusSession::Begin(int deviceIndex)
     if (m_fifo)
         ModbusWriteRegister(deviceIndex, FifoPeriodRegister, qRound(m_settings.samplePeriod * MillisecondsPerSecond));
     WriteModbusPresets(deviceIndex, m_settings);
-    WriteModbusCoilList(deviceIndex, m_settings.coilsAtStart);
+    WriteModbusCoilList(deviceIndex, m_settings, m_settings.coilsAtStart);
 }
 
 DeviceStatus ModbusSession::GetData(const DriverCall& call)
@@ -143,7 +143,7 @@ SteppedPoll::Reply ModbusSession::TakeReply(const DriverCall& call, int, QByteAr
     // Only now that the device has answered: the writes wait, and must not hold
     // the other devices up in vain.
     if (std::exchange(m_coilsDue, false))
-        WriteModbusCoilList(call.index, m_settings.coilsAtStart, CoilSelection::AfterReconnection);
+        WriteModbusCoilList(call.index, m_settings, m_settings.coilsAtStart, CoilSelection::AfterReconnection);
     return Reply::TakenLast;
 }
 
@@ -220,7 +220,7 @@ void ModbusSession::KeepAlive(const DriverCall& call)
         // then.
         m_coilsDue = SelectDevice(call.index) != OpenResult::Ok;
         if (!m_coilsDue)
-            WriteModbusCoilList(call.index, m_settings.coilsAtStart, CoilSelection::AfterReconnection);
+            WriteModbusCoilList(call.index, m_settings, m_settings.coilsAtStart, CoilSelection::AfterReconnection);
         DeselectDevice(call.index);
     }
 }

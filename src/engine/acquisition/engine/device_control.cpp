@@ -23,6 +23,7 @@
 #include "engine/project/queues/command_queue.h"
 #include "engine/project/runtime/texts.h"
 #include "engine/project/runtime/triggers.h"
+#include "engine/project/scan/scan_devices.h"
 #include "engine/settings/program/settings.h"
 
 #include <numeric>
@@ -38,14 +39,6 @@ std::vector<int> DeviceRange(int index)
     std::vector<int> range(index < 0 ? DeviceCount() : 1);
     std::iota(range.begin(), range.end(), std::max(index, 0));
     return range;
-}
-
-bool IsScannedByRunningProject(int index)
-{
-    const auto projects = TheEngine().RunningProjects();
-    return std::ranges::any_of(*projects, [index](const auto& project) {
-        return std::ranges::count(project->scanDevices, index, &ScanDeviceEntry::deviceIndex) > 0;
-    });
 }
 
 void ReturnToLocalOperation(int index)
@@ -134,6 +127,13 @@ void LogDeviceState(int index, MessageKind kind, const QString& detail, TimeValu
 }
 
 } // namespace
+
+bool IsScannedByRunningProject(int index, const CProject* except)
+{
+    return std::ranges::any_of(*TheEngine().RunningProjects(), [=](const auto& project) {
+        return project.get() != except && GetScanDeviceSlot(*project, index) >= 0;
+    });
+}
 
 void InitAutoRunDevices(int index)
 {

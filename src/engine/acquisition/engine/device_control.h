@@ -19,6 +19,9 @@ OpenState SuspendOnline(int index);
 /// False when the request only went to the service.
 bool ResumeDevice(int index);
 
+/// Whether any running project scans the device, apart from `except`.
+bool IsScannedByRunningProject(int index, const CProject* except = nullptr);
+
 /// Whether the two take turns: on one serial line or GPIB, or behind one network connection.
 bool ShareInterface(int index, int other);
 

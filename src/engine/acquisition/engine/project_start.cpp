@@ -12,6 +12,7 @@
 #include "common/system/thread_rules.h"
 #include "common/time/clock.h"
 #include "engine/acquisition/alarms/alarm_backup.h"
+#include "engine/acquisition/engine/device_control.h"
 #include "engine/acquisition/engine/engine_views.h"
 #include "engine/acquisition/engine/scan_rules.h"
 #include "engine/acquisition/engine/start_mark.h"
@@ -269,13 +270,6 @@ void JoinRunningProjects(CProject& project)
     project.run.state.Set(RunState::Measuring);
 }
 
-bool IsScannedByAnother(const CProject& project, int device)
-{
-    return std::ranges::any_of(*TheEngine().RunningProjects(), [&](const auto& running) {
-        return running.get() != &project && GetScanDeviceSlot(*running, device) >= 0;
-    });
-}
-
 /// A program that was killed may have left pulsed ones on. Those of alarms are renewed by the first scan. What somebody
 /// has switched on by hand has gone off if its device was without power between two measurements.
 void RenewOutputs(const CProject& project)
@@ -294,7 +288,7 @@ void RenewOutputs(const CProject& project)
     for (const QString& name : names)
         anyToSend |= RenewUnknownDigitalOutput(name);
     for (const ScanDeviceEntry& entry : project.scanDevices) {
-        if (entry.deviceIndex >= 0 && !IsScannedByAnother(project, entry.deviceIndex))
+        if (entry.deviceIndex >= 0 && !IsScannedByRunningProject(entry.deviceIndex, &project))
             anyToSend |= RenewDigitalOutputsLeftOn(entry.deviceIndex);
     }
     if (anyToSend)
