@@ -438,6 +438,12 @@ AlarmFileCondition ReadAlarmFile(const QString& fileName, AlarmHistory& list, Ti
     return {.modified = reader.FoundModification(), .failed = !complete};
 }
 
+TimeRange AsLogged(TimeRange range)
+{
+    const auto logged = [](TimeValue time) { return LeadingDouble(FormatBytes("%1.1lf", time)); };
+    return {logged(range.first), logged(range.last)};
+}
+
 std::optional<AlarmHistoryListInfo> FindLoggedAlarm(const QString& fileName, int channel, int level, TimeValue start)
 {
     const auto isWanted = [&](const AlarmHistoryListInfo& alarm) {

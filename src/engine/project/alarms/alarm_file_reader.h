@@ -1,6 +1,6 @@
 #pragma once
 
-#include "common/time/time_value.h"
+#include "common/time/calendar.h"
 #include "engine/project/model/channels/channel_value.h"
 
 #include <QString>
@@ -58,6 +58,10 @@ struct AlarmFileCondition {
 /// Merges the alarms that touch the range into `list`, in the order in which they came: those of the named ".alm" file
 /// and of its monthly files. `to` 0 leaves the end open. Troubles are shown unless `quiet`. Any thread.
 AlarmFileCondition ReadAlarmFile(const QString& fileName, AlarmHistory& list, TimeValue from, TimeValue to, bool quiet);
+
+/// Alarms are logged with tenths of a second. Where the ends of a range are times of scans, this is the range that
+/// holds the alarms of those scans.
+TimeRange AsLogged(TimeRange range);
 
 /// The line with which an alarm came, by the number of its channel then. Much quicker than reading the files.
 std::optional<AlarmHistoryListInfo> FindLoggedAlarm(const QString& fileName, int channel, int level, TimeValue start);

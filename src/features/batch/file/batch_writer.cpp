@@ -306,6 +306,7 @@ bool DrainProjectSaves(CProject& project)
 
 bool AddBatchAlarms(BatchMembers& members, const CProject& project, TimeRange range, bool onlyBegunInRange)
 {
+    range = AsLogged(range);
     const std::optional<QString> combined = CombineAlarms(GetDataBasePath(project), range);
     if (!combined || combined->isEmpty())
         return combined.has_value();

@@ -270,7 +270,7 @@ TEST_F(DataOpsFixture, AlarmsOfARangeAreJoinedAndCut)
     QByteArray expected;
     for (const int day : {-30, 1, 10, 40}) {
         AlarmLines lines;
-        const TimeValue time = Start + day * Day;
+        const TimeValue time = Start + day * Day + 0.26; // logged as 0.3
         FormatChannelValueLine(lines, *project, project->channels[0], 0,
                                {.kind = AlarmLineKind::Cleared, .eventTime = time, .endTime = time + 5});
         SaveAlarms(*project, lines, time);
@@ -279,7 +279,7 @@ TEST_F(DataOpsFixture, AlarmsOfARangeAreJoinedAndCut)
     }
     TheSaveManager().Drain();
     ASSERT_FALSE(expected.isEmpty());
-    EXPECT_EQ(ReadTestFile(CombineAlarms(project->files.path, {Start, Start + 20 * Day}).value()), expected);
+    EXPECT_EQ(ReadTestFile(CombineAlarms(project->files.path, {Start, Start + 10 * Day + 0.26}).value()), expected);
 }
 
 TEST_F(DataOpsFixture, OnlyAFileOfAnEarlierSeriesMayBeReplaced)

@@ -33,6 +33,7 @@ bool CutToRange(const QString& file, TimeRange range)
 std::optional<QString> CombineAlarms(const QString& projectPath, TimeRange range)
 {
     WriteTrace("CombineAlarms");
+    range = AsLogged(range);
     const QStringList files = ListAlarmFiles(projectPath, range.first, range.last);
     if (files.isEmpty())
         return QString();
