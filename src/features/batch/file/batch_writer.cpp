@@ -166,7 +166,9 @@ private:
     bool AddProjectFile()
     {
         WriteTrace(m_temporary, "MBF2");
-        m_copy = CreateCopy(m_project);
+        m_copy = m_batch.projectThen ? m_batch.projectThen : CreateCopy(m_project);
+        // The project may have moved since, and an earlier attempt has given the copy a name.
+        SetProjectPath(*m_copy, m_project.files.path);
         if (FileExists(GetChannelEventFileName(*m_copy)))
             ReadChannelEvents(*m_copy);
 
