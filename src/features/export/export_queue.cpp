@@ -11,6 +11,7 @@
 #include "common/system/program_folders.h"
 #include "common/system/program_state.h"
 #include "common/time/clock.h"
+#include "engine/project/dataops/project_files.h"
 #include "engine/project/file/file_names.h"
 #include "engine/project/file/relocation.h"
 #include "engine/project/model/project.h"
@@ -87,9 +88,10 @@ ExportQueue::~ExportQueue() = default;
 
 bool ExportQueue::ExportProjectDataWhenIdle(CProject& project, const ExportRequest& request)
 {
-    if (WaitsForTrigger(project, request.dataFile))
+    // A whole series has files of earlier runs.
+    if (!request.dataFile.isEmpty() && WaitsForTrigger(project, request.dataFile))
         return false;
-    TheSaveManager().WaitForProjectSaved(project, LongestSaveWait);
+    BringToDisk(project, LongestSaveWait);
     return ExportProjectData(project, request);
 }
 

@@ -10,6 +10,7 @@
 #include "engine/project/file/follow_up_files.h"
 #include "engine/project/file/foreign_setup.h"
 #include "engine/project/file/recording_lock.h"
+#include "engine/project/model/interfaces/measurement_control.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/project_locks.h"
 #include "engine/project/model/state/auto_file_state.h"
@@ -17,6 +18,7 @@
 #include "engine/project/recording/reading/block_reader.h"
 #include "engine/project/recording/recording_prompts.h"
 #include "engine/project/recording/texts.h"
+#include "engine/project/recording/writing/save_data.h"
 #include "engine/project/saving/save_manager.h"
 #include "platform/drive_calls.h"
 #include "platform/path_mapper.h"
@@ -86,6 +88,16 @@ BlockSpans FindAllSpans(BlockReader& reader, TimeValue from, TimeValue until, Bl
     DoFileWork(GetFileSize64(reader.Path()), text::ScanningData, BusyFlag::NoCancel,
                [&](const WorkReport&) { spans = reader.FindSpans(from, until, within); });
     return spans;
+}
+
+void BringToDisk(CProject& project, double longestWaitSeconds)
+{
+    if (project.IsMeasuring()) {
+        const ProjectLock lock(project);
+        SaveData(project, {.flush = true});
+    }
+    const PaintedWaits waits;
+    TheSaveManager().WaitForProjectSaved(project, longestWaitSeconds);
 }
 
 bool WaitForQueuedData(const CProject& project)

@@ -27,6 +27,8 @@ QStringList ListDataFiles(const CProject& project);
 /// `FindSpans` in the whole file, or in a part of it, which takes long for a large one. Hold no lock.
 BlockSpans FindAllSpans(BlockReader& reader, TimeValue from, TimeValue until, BlockSpan within = {});
 
+/// Waits until all scans so far are on the disk, also those that a running measurement still collects.
+void BringToDisk(CProject& project, double longestWaitSeconds = 5);
 /// Gives the project's queued scans a few seconds to reach the disk.
 bool WaitForQueuedData(const CProject& project);
 /// That, and no other process records the project or has done so with other channels.

@@ -4,7 +4,6 @@
 #include "common/connector.h"
 #include "common/files/file_content.h"
 #include "common/files/files.h"
-#include "common/painted_waits.h"
 #include "common/texts.h"
 #include "engine/audit/audit_trail.h"
 #include "engine/project/alarms/alarm_renumbering.h"
@@ -23,7 +22,6 @@
 #include "engine/project/groups/channel_removal.h"
 #include "engine/project/math/formula_check.h"
 #include "engine/project/model/channels/project_channels.h"
-#include "engine/project/model/interfaces/measurement_control.h"
 #include "engine/project/model/interfaces/window_layouts.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/project_locks.h"
@@ -33,9 +31,7 @@
 #include "engine/project/recording/reading/block_reader.h"
 #include "engine/project/recording/reading/clock_set_back.h"
 #include "engine/project/recording/reading/data_file_state.h"
-#include "engine/project/recording/writing/save_data.h"
 #include "engine/project/runtime/texts.h"
-#include "engine/project/saving/save_manager.h"
 #include "engine/project/scan/scan_devices.h"
 #include "engine/project/scan/time_base.h"
 #include "engine/settings/users/user_access.h"
@@ -45,8 +41,6 @@
 #include <numeric>
 
 namespace {
-
-constexpr double SaveWaitSeconds = 5;
 
 struct FileBlocks {
     QString file;
@@ -76,17 +70,6 @@ bool Ask(const Text& question, bool& answer)
     const auto given = AskYesOrNo(question);
     answer = given.value_or(false);
     return given.has_value();
-}
-
-/// A running measurement collects scans before it hands them over, and the dialogs offer those too.
-void BringToDisk(CProject& project)
-{
-    if (project.IsMeasuring()) {
-        const ProjectLock lock(project);
-        SaveData(project, {.flush = true});
-    }
-    const PaintedWaits waits;
-    TheSaveManager().WaitForProjectSaved(project, SaveWaitSeconds);
 }
 
 std::optional<ExtractedData> DecideOnData(const CProject& project, const Extraction& request)
