@@ -12,6 +12,7 @@
 #include "engine/project/dataops/autofiles/auto_file_choice.h"
 #include "engine/project/dataops/copying/companion_files.h"
 #include "engine/project/dataops/copying/range_copy.h"
+#include "engine/project/dataops/copying/target_choice.h"
 #include "engine/project/dataops/data_operations.h"
 #include "engine/project/dataops/deleting/data_archive.h"
 #include "engine/project/dataops/file_parts.h"
@@ -101,11 +102,8 @@ bool PrepareTarget(CProject& target, const CProject& source, const QString& path
 }
 
 /// Block by block, so that the torn end of one file cannot put those after it out of step.
-bool JoinRecords(CProject& source, const CProject& target, const std::vector<AFInfo>& records)
+bool JoinRecords(CProject& source, const CProject& target, const QStringList& files)
 {
-    QStringList files;
-    for (const AFInfo& record : records)
-        files << record.path;
     const std::vector<FilePart> parts = OrderFileParts(source, files);
     BusyWindow progress(text::MergingAutoFiles, static_cast<double>(parts.size()));
     RangeCopy copy{
@@ -166,9 +164,14 @@ bool CombineAutoFileRecords(CProject& project, const std::vector<AFInfo>& record
 {
     const ProjectUse use(project);
     WaitForQueuedData(project);
+    QStringList files;
+    for (const AFInfo& record : records)
+        files << record.path;
+    if (!ConfirmRoomFor(TotalSize(files), targetPath))
+        return false;
     std::shared_ptr<CProject> target = CreateProject(OpenKind::Hidden);
     const bool combined = Guarded("PDDialog::OnPdoAfMerge", [&] {
-        return PrepareTarget(*target, project, targetPath) && JoinRecords(project, *target, records);
+        return PrepareTarget(*target, project, targetPath) && JoinRecords(project, *target, files);
     });
     RemoveProjectDocument(target);
     if (combined)

@@ -2,7 +2,7 @@
 
 #include "common/text.h"
 
-#include <QString>
+#include <QStringList>
 #include <optional>
 
 /// Asks for the path of a project to be written, until it is none that is open or that the user may not overwrite.
@@ -11,3 +11,8 @@ QString SelectProjectFileToSave(std::optional<Text> title = {}, const QString& i
 
 /// Whether the user may write over the project with this path, if there is one; he is told when he may not. GUI thread.
 bool MayReplaceProject(const QString& path);
+
+/// What is at `path` goes before the new project with so many bytes of data is written. Asks first when the disk seems
+/// to have no room for that. GUI thread.
+bool ConfirmRoomFor(double bytes, const QString& path);
+double TotalSize(const QStringList& files);
