@@ -75,6 +75,7 @@ TEST(S7Values, AreEncodedForThePlc)
     const auto scaled = [](S7DataType type) {
         return S7ChannelInfo{.address = 10, .type = type, .y1 = 100, .y2 = 27648};
     };
+    const S7ChannelInfo tenths{.address = 10, .type = S7DataType::Int, .x1 = -50, .y1 = 150, .y2 = 2000};
     S7ChannelInfo digital = scaled(S7DataType::Word);
     digital.isDigitalOutput = true;
     const auto plain = [](S7DataType type, int bitOrLength = 0) {
@@ -82,6 +83,8 @@ TEST(S7Values, AreEncodedForThePlc)
     };
     const Case cases[] = {
         {scaled(S7DataType::Word), 50, "3600"}, // 13824
+        {tenths, 20.3f, "02bf"},                // 703
+        {tenths, 20.39f, "02bf"},
         {digital, 1, "0001"},
         {plain(S7DataType::Int), -1.9f, "ffff"},
         {plain(S7DataType::Word), -1, "ffff"},
