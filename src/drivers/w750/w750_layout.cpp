@@ -79,21 +79,21 @@ private:
     {
         switch (module.kind) {
         case W750_KIND_ANALOG_INPUT:
-            return AddAnalogInputs(index, module, "AI", {.input = module.channelCount});
+            return AddAnalogInputs(index, module, "AI", 0);
         case W750_KIND_HART:
-            return AddAnalogInputs(index, module, "AI", {.input = module.channelCount + 4, .output = 6});
+            return AddAnalogInputs(index, module, "AI", 6);
         case W750_KIND_DALI:
-            return AddAnalogInputs(index, module, "DALI", {.input = module.channelCount, .output = 6});
+            return AddAnalogInputs(index, module, "DALI", 3);
         case W750_KIND_VIBRATION_CLAMP:
             AddVibrationNames(module);
             m_settings.analogInputCount += 8;
-            return AddWords(m_analogModules, index, {.input = 8, .output = 8});
+            return AddWords(m_analogModules, index, module.InputWords());
         case W750_KIND_COUNTER:
             if (module.identifier == W750Module::FrequencyCounter && module.variant == TwoCounters)
                 ++module.channelCount;
             AddNames(module, "CI", module.channelCount);
             m_settings.counterCount += module.channelCount;
-            return AddWords(m_analogModules, index, {.input = 4, .output = 4});
+            return AddWords(m_analogModules, index, module.InputWords());
         case W750_KIND_POWER_CLAMP:
             return AddPowerMeter(index, module);
         case W750_KIND_DIGITAL_INPUT:
@@ -105,7 +105,7 @@ private:
             return AddDigitalChannels(m_outputModules, index, module, 0, module.channelCount);
         case W750_KIND_ANALOG_OUTPUT:
             AddNames(module, "AO", module.channelCount);
-            return AddWords(m_analogOutputModules, index, {.output = module.channelCount});
+            return AddWords(m_analogOutputModules, index, module.channelCount);
         case W750_KIND_UNKNOWN:
         case W750_KIND_PASSIVE:
         case W750_KIND_INTERFACE:
@@ -113,23 +113,18 @@ private:
         }
     }
 
-    struct Words {
-        int input = 0;
-        int output = 0;
-    };
-
-    void AddWords(std::vector<unsigned>& group, int index, Words words)
+    void AddWords(std::vector<unsigned>& group, int index, int outputWords)
     {
         group.push_back(index);
-        m_settings.inputWords += words.input;
-        m_settings.outputWords += words.output;
+        m_settings.inputWords += m_settings.modules[index].InputWords();
+        m_settings.outputWords += outputWords;
     }
 
-    void AddAnalogInputs(int index, W750ModuleInfo& module, const char* prefix, Words words)
+    void AddAnalogInputs(int index, W750ModuleInfo& module, const char* prefix, int outputWords)
     {
         AddNames(module, prefix, module.channelCount);
         m_settings.analogInputCount += module.channelCount;
-        AddWords(m_analogModules, index, words);
+        AddWords(m_analogModules, index, outputWords);
     }
 
     void AddDigitalChannels(std::vector<unsigned>& group, int index, W750ModuleInfo& module, int inputs, int outputs)
@@ -151,8 +146,7 @@ private:
         }
         m_settings.clamps.push_back(
             {.moduleIndex = index, .moduleNumber = module.identifier, .variant = module.variant});
-        const int words = module.identifier == W750Module::PowerMeter493 ? 6 : 12;
-        AddWords(m_analogModules, index, {words, words});
+        AddWords(m_analogModules, index, module.InputWords());
     }
 
     void AddVibrationNames(W750ModuleInfo& module)

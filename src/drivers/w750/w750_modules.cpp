@@ -131,3 +131,24 @@ int W750ModuleInfo::InputCount() const
         return 0;
     return kind == W750_KIND_DIGITAL_IN_OUT ? channelCount / 2 : channelCount;
 }
+
+int W750ModuleInfo::InputWords() const
+{
+    switch (kind) {
+    case W750_KIND_ANALOG_INPUT:
+        // A bridge's voltage is followed by its reference voltage.
+        return identifier == W750Module::BridgeInput ? 2 : channelCount;
+    case W750_KIND_DALI:
+        return channelCount;
+    case W750_KIND_HART:
+        return channelCount + 4;
+    case W750_KIND_COUNTER:
+        return identifier == W750Module::FrequencyCounter ? 3 : 4;
+    case W750_KIND_POWER_CLAMP:
+        return identifier == W750Module::PowerMeter493 ? 6 : 12;
+    case W750_KIND_VIBRATION_CLAMP:
+        return 8;
+    default:
+        return 0;
+    }
+}
