@@ -58,8 +58,7 @@ void Queue(DeviceInterfaceData& device, DeviceOutputInfo job)
 {
     device.digitalOutputs.push_back(std::move(job));
     OutputState idle = OutputState::None;
-    if (device.measurementHold.compare_exchange_strong(idle, OutputState::Waiting))
-        device.outputFailed = false;
+    device.measurementHold.compare_exchange_strong(idle, OutputState::Waiting);
     WakeMeasurement();
 }
 
@@ -154,7 +153,7 @@ void NoteAnalogOutputsSent(std::span<const AnalogOutputItem> items)
     }
 }
 
-void PutBackOutputs(int deviceIndex, std::span<const AnalogOutputItem> items)
+void PutBackOutputs(int deviceIndex, std::span<const AnalogOutputItem> items, bool wasSilent)
 {
     const bool isMeasured = GetDevice(deviceIndex).inUse;
     const auto list = AnalogOutputList();
@@ -163,7 +162,7 @@ void PutBackOutputs(int deviceIndex, std::span<const AnalogOutputItem> items)
         if (!entry || entry->deviceIndex != deviceIndex || entry->outputNumber != item.outputNumber)
             continue;
         // One that ends each connection would cost the device all its scans.
-        if (isMeasured && !std::exchange(entry->isRepeat, !entry->isRepeat))
+        if (isMeasured && (wasSilent || !std::exchange(entry->isRepeat, !entry->isRepeat)))
             entry->pending = true;
         else
             NoteAnalogOutputsLost({&item, 1});
@@ -179,9 +178,9 @@ DeviceStatus WriteOutputJobs(const DriverCall& call, const std::function<OutputP
     if (progress == OutputProgress::Running)
         return DEV_STATUS_NOT_AVAILABLE;
     const bool succeeded = progress == OutputProgress::Finished;
+    const bool wasSilent = GetDevice(call.index).outputFailed.exchange(!succeeded);
     if (!succeeded) {
-        GetDevice(call.index).outputFailed = true;
-        PutBackOutputs(call.index, job->analog);
+        PutBackOutputs(call.index, job->analog, wasSilent && progress == OutputProgress::Failed);
         // It would be refused for ever, and the others written over what somebody else has set.
         if (progress == OutputProgress::Refused)
             NoteAnalogOutputsLost(job->analog, false);

@@ -30,9 +30,9 @@ DeviceStatus WriteOutputJobs(const DriverCall& call, const std::function<OutputP
 
 /// For a driver that takes items out of a job as they are written.
 void NoteAnalogOutputsSent(std::span<const AnalogOutputItem> items);
-/// For a write that failed: while the device is measured, what these outputs have by now is due again, once. Any
-/// thread.
-void PutBackOutputs(int deviceIndex, std::span<const AnalogOutputItem> items);
+/// For a write that failed: while the device is measured, what these outputs have by now is due again. But only once,
+/// unless the device was silent before. Any thread.
+void PutBackOutputs(int deviceIndex, std::span<const AnalogOutputItem> items, bool wasSilent = false);
 
 struct DigitalSwitch {
     int outputNumber = 0;

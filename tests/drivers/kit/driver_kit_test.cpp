@@ -267,7 +267,7 @@ TEST_F(DriverKit, OutputJobsWaitInABoundedQueueAndHoldTheDeviceOpen)
     while (device.Record().measurementHold != OutputState::None)
         SendDeviceCommand(DEV_CMD_WRITE_OUTPUTS, 0);
     EXPECT_THAT(written, ElementsAre(0, 2, 101, 102, 103, 104, 105, 106, 107, 108, 109, 110));
-    EXPECT_TRUE(device.Record().outputFailed);
+    EXPECT_FALSE(device.Record().outputFailed) << "it has answered since";
     EXPECT_EQ(device.Record().openState, OpenState::Closed);
     EXPECT_EQ(AnalogOutputList().Find(0)->lastSentValue, 110);
 }

@@ -89,6 +89,7 @@ void NoteData(int index, DeviceInterfaceData& device)
 {
     device.errorStart = 0;
     device.consecutiveErrors = 0;
+    device.outputFailed = false;
     if (device.firstDataTime == 0)
         device.firstDataTime = GetLocalTimeSeconds();
     ReportDeviceOk(index);

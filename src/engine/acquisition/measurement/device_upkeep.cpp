@@ -309,10 +309,10 @@ void DeviceUpkeep::RenewOutputsWithoutPolls(const RunningProjectList& projects)
     const std::span devices = ConfiguredDevices();
     for (int index = 0; index < std::ssize(devices); ++index) {
         const DeviceInterfaceData& device = devices[index];
-        const bool missed = m_nextRenewal[index] != 0 && now >= m_nextRenewal[index];
-        if ((!missed && !waiting[index]) || !device.inUse || device.measurementHold != OutputState::None ||
-            device.suspendAtStart != SuspendMode::Running || device.autoRun.autoRunMode != AutoRunMode::Off ||
-            IsPolledBy(projects, index))
+        const bool missed = m_nextRenewal[index] != 0;
+        if (now < m_nextRenewal[index] || (!missed && !waiting[index]) || !device.inUse ||
+            device.measurementHold != OutputState::None || device.suspendAtStart != SuspendMode::Running ||
+            device.autoRun.autoRunMode != AutoRunMode::Off || IsPolledBy(projects, index))
             continue;
         if (waiting[index])
             SendDeviceCommand(DEV_CMD_WRITE_OUTPUT_VALUE, index);

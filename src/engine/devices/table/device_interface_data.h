@@ -252,8 +252,8 @@ enum class OutputState : std::int32_t {
 
 struct DeviceOutputs {
     SharedValue<OutputState> measurementHold = OutputState::None; ///< The output state.
-    SharedValue<bool> outputsSent = false; ///< Its digital outputs are to be restored when it recovers.
-    SharedValue<bool> outputFailed = false;
+    SharedValue<bool> outputsSent = false;  ///< Its digital outputs are to be restored when it recovers.
+    SharedValue<bool> outputFailed = false; ///< The device has not answered since.
     int analogOutputCount = 0;
     // Guarded by the driver.
     std::deque<DeviceOutputInfo> digitalOutputs; ///< The queue of output jobs, analog ones too.

@@ -550,6 +550,48 @@ TEST_F(Polling, ADeviceThatOnlySwitchesIsToldAgainWhatItHasMissed)
     EXPECT_EQ(relays.AnalogOutput(0), 5) << "the driver was not connected, and left it waiting";
 }
 
+TEST_F(Polling, SetPointsOfAnOutageWaitForTheirDeviceUnlessTheyEndItsConnection)
+{
+    ScriptedDevice& outputs = engine.devices.AddScripted(0);
+    project->shadowDevices.push_back({outputs.Index(), ScanDeviceUse::None, true});
+    bool isAway = true;
+    std::map<int, int> attempts;
+    std::vector<float> written;
+    for (ScriptedDevice* device : {&meter, &outputs}) {
+        device->OfferIo(0, 0, 2);
+        device->On(DEV_CMD_WRITE_OUTPUT_VALUE, QueueAnalogOutputJob);
+        device->On(DEV_CMD_WRITE_OUTPUTS, [&](const DriverCall& call) {
+            return WriteOutputJobs(call, [&](DeviceOutputInfo& job) {
+                ++attempts[call.index];
+                if (isAway)
+                    return OutputProgress::Failed;
+                for (const AnalogOutputItem& item : job.analog)
+                    written.push_back(item.value);
+                return OutputProgress::Finished;
+            });
+        });
+    }
+    Start();
+    meter.SetPoll(Error);
+    for (const auto& [name, value] : {std::pair("AO1", 1), std::pair("AO2", 2), std::pair("AO2", 3)}) {
+        for (const char* device : {"ADC - 1: ", "ADC - 2: "})
+            ASSERT_TRUE(WriteAnalogOutputByName(QString(device) + name, static_cast<float>(value)));
+        engine.Run(1);
+    }
+    engine.Run(300);
+    EXPECT_LE(attempts[outputs.Index()], 10) << "others on its line need that, too";
+    isAway = false;
+    meter.SetPoll(Deliver);
+    engine.Run(70);
+    EXPECT_THAT(written, ElementsAre(1, 3, 1, 3));
+
+    isAway = true;
+    attempts.clear();
+    WriteAnalogOutputByName("ADC - 1: AO1", 4);
+    engine.Run(10);
+    EXPECT_EQ(attempts[meter.Index()], 2);
+}
+
 TEST_F(Polling, OutputsOfASuspendedDeviceGetTheirLastStateWhenItIsResumed)
 {
     meter.OfferIo(0, 1, 0);
