@@ -12,6 +12,7 @@
 #include "engine/project/model/project.h"
 #include "engine/project/model/project_thread.h"
 #include "engine/project/model/screen_items.h"
+#include "engine/project/model/state/project_alarms.h"
 #include "engine/project/scan/unique_colors.h"
 
 #include <algorithm>
@@ -176,6 +177,15 @@ void AddChannelOutputDevices(CProject& project, const ChannelSettings& channel, 
     }
 }
 
+/// What an alarm has switched on may outlast its level and its action, until the next scan or an acknowledgement.
+void AddWantedOutputDevices(CProject& project)
+{
+    const std::scoped_lock lock(project.alarms.outputLock);
+    const auto outputs = DigitalOutputList();
+    for (const int index : BitsToIntList(project.alarms.wantedOutputs, outputs.Count()))
+        AddScanDevice(project, DeviceOfPoint(outputs, index), ScanDeviceUse::None, true);
+}
+
 constexpr int StatusSize = 1;
 constexpr int CrcSize = 2;
 constexpr int ChangedValueCountsSize = 3; ///< a reserved byte and the 16-bit channel count
@@ -286,6 +296,7 @@ void CollectOutputDevices(CProject& project)
         std::ranges::count(project.settings.alarms.actions, ALARM_ACTION_OUTPUT, &AlarmActionInfo::type) > 0;
     for (const Channel& channel : project.channels)
         AddChannelOutputDevices(project, channel.settings, hasOutputActions);
+    AddWantedOutputDevices(project);
     for (const QString& name : DigitalOutputNames(project.settings.screens))
         AddScanDevice(project, DeviceOfPoint(DigitalOutputList(), FindDigitalOutput(name)), ScanDeviceUse::None, true);
     for (const QString& name : AnalogOutputNames(project.settings.screens))
