@@ -24,7 +24,7 @@ public:
     ExportRows(CProject& project, const ExportJob& job);
 
     /// False when no data file could be read.
-    bool HasData() const { return m_reader.HasData(); }
+    bool HasData() { return m_reader.HasData() || m_reader.Blocks().LacksRange(); }
     /// Keeps the windows alive from now on, and lets the user cancel unless the job wants no progress window.
     void ShowProgress();
 

@@ -139,8 +139,10 @@ void RecordedBlocks::Refresh()
     const std::optional<TimeRange>& range = m_options.range;
     if (m_options.file.isEmpty() && m_project.settings.autoFile.IsOn())
         m_files = ListAutoFiles(m_project, m_options.fileNames, m_options.oneFileMore ? std::nullopt : range);
+    m_lacksRange = false;
     if (!m_files.empty() && range) {
         KeepFilesOfRange(m_project, m_files, *range, m_options.oneFileMore);
+        m_lacksRange = m_files.empty();
     } else if (m_files.empty() && (m_options.fileNames.isEmpty() || !m_project.settings.autoFile.IsOn())) {
         const QString path = m_options.file.isEmpty() ? m_project.files.dataFile.Get() : m_options.file;
         if (RecordedFile file = ExamineFile(m_project, path); file.blockCount > 0)

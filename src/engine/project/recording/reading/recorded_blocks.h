@@ -58,6 +58,8 @@ public:
 
     /// Those with a readable block, in time order.
     const std::vector<RecordedFile>& Files() const { return m_files; }
+    /// Whether there are others, and none has scans of the wanted range.
+    bool LacksRange() const { return m_lacksRange; }
     /// Invalid blocks included.
     std::int64_t Count() const;
     /// From the first scan to the last.
@@ -91,6 +93,7 @@ private:
     const ProjectUse m_use;
     const ReadOptions m_options;
     std::vector<RecordedFile> m_files;
+    bool m_lacksRange = false;
     BlockReader m_blocks; ///< of the file that was looked into last
     std::vector<IndexInfo> m_segments;
     int m_segmentsFile = -1;
