@@ -34,6 +34,7 @@
 #include "features/export/export_queue.h"
 #include "features/project_editor/channel_insertion.h"
 #include "features/scripting/script_windows.h"
+#include "platform/path_mapper.h"
 #include "support/data_file_decoder.h"
 #include "support/ftp_server.h"
 #include "support/peers.h"
@@ -733,6 +734,8 @@ TEST_F(Scripts, NoRecordingIsReplacedAndAllAutomaticFilesAreCopied)
     EXPECT_EQ(Value(copyAsTwin), "0");
     EXPECT_EQ(ReadTestFile(TestPath("Twin.dat")), data);
     EXPECT_EQ(Value("SaveProjectConfigurationEx(\"" + TestPath("New.pro") + "\", 0)"), "1");
+    ASSERT_TRUE(platform::SetCurrentFolder(TestFolder()));
+    EXPECT_EQ(Value("SaveProjectConfigurationEx(\"Newer.pro\", 0)"), "1");
 }
 
 TEST_F(Scripts, AProjectThatIsImportedAgainShowsItsNewData)
