@@ -222,10 +222,10 @@ void PassFinishedFiles(CProject& project, const QString& oldFile)
 void BeginFile(CProject& project, const QString& oldFile, TimeValue now)
 {
     project.autoFiles.fileStartTime = now;
-    if (project.settings.autoFile.mode != AutoFileMode::Standard)
-        project.autoFiles.proposedName = project.autoFiles.nextName;
-    else if (project.autoFiles.nextName.IsEmpty())
+    if (project.settings.autoFile.mode != AutoFileMode::Extended && project.autoFiles.nextName.IsEmpty())
         NameStandardFile(project, now);
+    else if (project.settings.autoFile.mode != AutoFileMode::Standard)
+        project.autoFiles.proposedName = project.autoFiles.nextName;
     MakeOnlineDataPath(project);
     if (project.settings.autoFile.mode == AutoFileMode::Extended)
         PassFinishedFiles(project, oldFile);
