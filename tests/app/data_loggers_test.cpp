@@ -143,7 +143,7 @@ TEST(DataLoggersInTheProgram, AProjectEndsDuringADownloadThatHangs)
     ASSERT_TRUE(Eventually([&] { return downloads() == 1; }));
     TheDAManager().RemoveProject(*project);
     EXPECT_EQ(downloads(), 1) << "the end waited for the repeats";
-    EXPECT_FALSE(GapDownloader::Of(DeviceType::PWX700)->HasGaps());
+    EXPECT_FALSE(GapDownloader::Of(DeviceType::PWX700)->HasGaps(index));
 }
 
 TEST(DataLoggersInTheProgram, AnSMSReceiverIsSetUpAndRecorded)

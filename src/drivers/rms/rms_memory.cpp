@@ -87,7 +87,7 @@ GapOutcome FetchRMSGap(const GapFetch& fetch)
 DeviceStatus DownloadRMSMemory(const DriverCall& call, GapDownloader& gaps)
 {
     const bool quiet = !call.block.text.isEmpty();
-    if (gaps.HasGaps()) {
+    if (gaps.HasGaps(call.index)) {
         if (!quiet)
             ServiceMessage(text::AutomaticDownloadRunning);
         call.block.text.clear();

@@ -285,7 +285,7 @@ TEST_F(Easybus, AModuleThatHasReplacedAnotherDoesNotFillItsGap)
     gaps.Queue(index, {GetLocalTimeSeconds() - 600, 0}, 0);
     gaps.Stop();
     gaps.RunPass();
-    EXPECT_FALSE(gaps.HasGaps());
+    EXPECT_FALSE(gaps.HasGaps(index));
     EXPECT_TRUE(ListFiles(GetTempDirectory(), "*.pro", false).empty());
 }
 

@@ -84,6 +84,10 @@ TEST_F(Downloads, AGapOutlivesALongSecondOutage)
     };
     driver.EnableGapDownloads({.threadName = "T", .fetch = fetch, .repeats = 1});
     Queue({1, 2});
+    EXPECT_TRUE(driver.Gaps().HasGaps(index + 1));
+    GetDevice(index).errorStart = 1;
+    EXPECT_TRUE(driver.Gaps().HasGaps(index));
+    EXPECT_FALSE(driver.Gaps().HasGaps(index + 1)) << "no other one could be read out for months";
     for (const double errorStart : {1, 1, 1, 0, 0, 0}) {
         GetDevice(index).errorStart = errorStart;
         driver.Gaps().RunPass();

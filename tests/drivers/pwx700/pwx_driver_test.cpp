@@ -314,7 +314,7 @@ TEST_F(PWX700, WhatALongDownloadKeepsFromTheMeasurementIsFetchedToo)
     downloader.Stop();
     engine.clock.Advance(10);
     downloader.RunPass();
-    EXPECT_FALSE(downloader.HasGaps());
+    EXPECT_FALSE(downloader.HasGaps(index));
 }
 
 TEST_F(PWX700, ItsMemoryBecomesAProject)

@@ -342,7 +342,7 @@ TEST_F(RMS, TheMemoryBecomesAProject)
     gaps.Queue(index, {start, end}, 0);
     gaps.Stop();
     gaps.RunPass();
-    EXPECT_TRUE(gaps.HasGaps());
+    EXPECT_TRUE(gaps.HasGaps(index));
 }
 
 TEST_F(RMS, ALoggerThatHasReplacedAnotherIsNotAskedForItsGap)
@@ -354,7 +354,7 @@ TEST_F(RMS, ALoggerThatHasReplacedAnotherIsNotAskedForItsGap)
     gaps.Queue(index, {GetLocalTimeSeconds() - 600, GetLocalTimeSeconds()}, 0);
     gaps.Stop();
     gaps.RunPass();
-    EXPECT_FALSE(gaps.HasGaps());
+    EXPECT_FALSE(gaps.HasGaps(index));
     EXPECT_EQ(logger.askedEnd, 0u);
 }
 
@@ -370,7 +370,7 @@ TEST_F(RMS, TheMemoryOfAnotherProbeFillsNoGap)
     gaps.Queue(index, {GetLocalTimeSeconds() - 600, GetLocalTimeSeconds()}, 0);
     gaps.Stop();
     gaps.RunPass();
-    EXPECT_FALSE(gaps.HasGaps());
+    EXPECT_FALSE(gaps.HasGaps(index));
     EXPECT_EQ(logger.askedEnd, 0u);
 }
 
@@ -415,7 +415,7 @@ TEST_F(RMS, AnOutageIsFilledFromItsMemoryOnceItHasAnswered)
     GapDownloader& gaps = *GapDownloader::Of(DeviceType::RMSLOGL);
     // Its thread would wait on the test's clock, and so set it forward.
     gaps.Stop();
-    EXPECT_TRUE(gaps.HasGaps());
+    EXPECT_TRUE(gaps.HasGaps(index));
     EXPECT_EQ(Download(start, start + 10), DEV_STATUS_CANCELLED);
     record(30);
     EXPECT_TRUE(Eventually([this] {
@@ -423,7 +423,7 @@ TEST_F(RMS, AnOutageIsFilledFromItsMemoryOnceItHasAnswered)
         return !GetDevice(index).pollStart;
     }));
     gaps.RunPass();
-    EXPECT_FALSE(gaps.HasGaps());
+    EXPECT_FALSE(gaps.HasGaps(index));
     record(100);
     engine.Stop(*project);
     const DecodedFile file = DataFileDecoder({.channels = 3}).Decode(ReadTestFile(TestPath("Plant.dat")));

@@ -90,7 +90,7 @@ void DialogEBDevice::AutoDetect()
 
 void DialogEBDevice::ChangeInterval()
 {
-    if (const GapDownloader* const gaps = GapDownloader::Of(device.type); gaps && gaps->HasGaps())
+    if (const GapDownloader* const gaps = GapDownloader::Of(device.type); gaps && gaps->HasGaps(index))
         return ServiceMessage(text::AutomaticDownloadRunning);
     if (AskQuestion(text::DeviceBufferWillBeCleared) != REQ_CONFIRMED)
         return;

@@ -113,9 +113,11 @@ void GapDownloader::Queue(int deviceIndex, TimeRange gap, double delay)
         m_thread = std::jthread([this](const std::stop_token& stop) { Run(stop); });
 }
 
-bool GapDownloader::HasGaps() const
+bool GapDownloader::HasGaps(int deviceIndex) const
 {
-    return std::ranges::any_of(QueuedDeviceGaps(), [this](const DeviceGapInfo& gap) { return Serves(gap); });
+    return std::ranges::any_of(QueuedDeviceGaps(), [&](const DeviceGapInfo& gap) {
+        return Serves(gap) && (gap.deviceIndex == deviceIndex || GetDevice(gap.deviceIndex).errorStart == 0);
+    });
 }
 
 void GapDownloader::RunPass(const std::stop_token& stop)

@@ -60,7 +60,9 @@ public:
 
     /// Due after `delay` seconds. A gap that is queued already is not queued again. Starts the thread.
     void Queue(int deviceIndex, TimeRange gap, double delay);
-    bool HasGaps() const;
+    /// While there are any, a device's memory is not to be read or changed otherwise. Those of another device that is
+    /// away do not count, as they may wait for months.
+    bool HasGaps(int deviceIndex) const;
     /// What the thread does once a second: fetches the first gap that is due.
     void RunPass(const std::stop_token& stop = {});
 

@@ -97,7 +97,7 @@ void DialogTR7Device::AutoDetect()
 
 void DialogTR7Device::ChangeInterval()
 {
-    if (const GapDownloader* const gaps = GapDownloader::Of(device.type); gaps && gaps->HasGaps())
+    if (const GapDownloader* const gaps = GapDownloader::Of(device.type); gaps && gaps->HasGaps(index))
         return ServiceMessage(text::AutomaticDownloadRunning);
     if (!SaveFields() || AskQuestion(text::ZelkMessage, text::DeviceBufferWillBeCleared) != REQ_CONFIRMED)
         return;
