@@ -74,9 +74,13 @@ std::vector<AnalogOutputItem> TakePendingValues(int index)
 {
     std::vector<AnalogOutputItem> items;
     const auto list = AnalogOutputList();
+    // One that ends each connection must not keep new values from the device.
+    const bool anyNew = std::any_of(list.begin(), list.end(), [index](const AnalogOutputInfo& output) {
+        return output.deviceIndex == index && output.pending && !output.isRepeat;
+    });
     for (int listIndex = 0; listIndex < list.Count(); ++listIndex) {
         AnalogOutputInfo& output = *list.Find(listIndex);
-        if (output.deviceIndex == index && std::exchange(output.pending, false))
+        if (output.deviceIndex == index && !(anyNew && output.isRepeat) && std::exchange(output.pending, false))
             items.push_back(
                 {listIndex, output.outputNumber, output.outputKind, output.value, output.status, output.text});
     }
@@ -162,7 +166,8 @@ void PutBackOutputs(int deviceIndex, std::span<const AnalogOutputItem> items, bo
         if (!entry || entry->deviceIndex != deviceIndex || entry->outputNumber != item.outputNumber)
             continue;
         // One that ends each connection would cost the device all its scans.
-        if (isMeasured && (wasSilent || !std::exchange(entry->isRepeat, !entry->isRepeat)))
+        entry->isRepeat = isMeasured && (wasSilent || !entry->isRepeat);
+        if (entry->isRepeat)
             entry->pending = true;
         else
             NoteAnalogOutputsLost({&item, 1});

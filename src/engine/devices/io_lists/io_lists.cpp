@@ -69,6 +69,7 @@ void RequestWrite(AnalogOutputInfo& output, float value)
     output.status = ValueStatus::Valid;
     output.sent = false;
     output.pending = true;
+    output.isRepeat = false;
 }
 
 void KeepValue(AnalogOutputInfo& output, const AnalogOutputInfo& before)

@@ -213,6 +213,7 @@ int HandOverValue(const Channel& channel, const ChannelOutputLink& link, float v
     output->status = ValueStatus::Valid;
     output->sent = false;
     output->pending = true;
+    output->isRepeat = false;
     return output->deviceIndex;
 }
 

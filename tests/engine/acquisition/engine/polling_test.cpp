@@ -592,6 +592,34 @@ TEST_F(Polling, SetPointsOfAnOutageWaitForTheirDeviceUnlessTheyEndItsConnection)
     EXPECT_EQ(attempts[meter.Index()], 2);
 }
 
+TEST_F(Polling, AnOutputThatEndsEachConnectionKeepsNoOtherFromADeviceWithoutPolls)
+{
+    ScriptedDevice& outputs = engine.devices.AddScripted(0);
+    outputs.OfferIo(0, 0, 2);
+    project->shadowDevices.push_back({outputs.Index(), ScanDeviceUse::None, true});
+    int failures = 0;
+    std::vector<float> written;
+    outputs.On(DEV_CMD_WRITE_OUTPUT_VALUE, QueueAnalogOutputJob);
+    outputs.On(DEV_CMD_WRITE_OUTPUTS, [&](const DriverCall& call) {
+        return WriteOutputJobs(call, [&](DeviceOutputInfo& job) {
+            if (job.analog.front().outputNumber == 0) {
+                ++failures;
+                return OutputProgress::Failed;
+            }
+            written.push_back(job.analog.front().value);
+            return OutputProgress::Finished;
+        });
+    });
+    Start();
+    for (const auto& [name, value] : {std::pair("ADC - 2: AO1", 1), std::pair("ADC - 2: AO2", 2)}) {
+        ASSERT_TRUE(WriteAnalogOutputByName(name, static_cast<float>(value)));
+        engine.Run(1);
+    }
+    engine.Run(130);
+    EXPECT_THAT(written, ElementsAre(2));
+    EXPECT_EQ(failures, 2) << "then it is given up";
+}
+
 TEST_F(Polling, OutputsOfASuspendedDeviceGetTheirLastStateWhenItIsResumed)
 {
     meter.OfferIo(0, 1, 0);
