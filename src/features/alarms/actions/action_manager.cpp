@@ -26,12 +26,19 @@ constexpr std::chrono::seconds TimeToGiveUp{2};
 constexpr double ResumeIntervalSeconds = 300;
 constexpr double ChannelQueryIntervalSeconds = 60;
 constexpr double OutputRetrySeconds = 8;
+constexpr double LongAwaySeconds = 600;
+constexpr double LongAwayRetrySeconds = 60;
 
 /// Also one that its project's unattended start has found silent, and so has not prepared.
 bool IsToBeResumed(const DeviceInterfaceData& device)
 {
     const bool wasSilent = device.autoSuspended && device.engineRunMark != PollState::Unused;
     return device.suspendAtStart == SuspendMode::Suspended && (device.inUse || wasSilent);
+}
+
+bool IsLongAway(const DeviceInterfaceData& device)
+{
+    return device.reported && GetLocalTimeSeconds() - device.errorStart > LongAwaySeconds;
 }
 
 } // namespace
@@ -156,9 +163,15 @@ void AAM::ResumeSuspendedDevices(const std::stop_token& stop)
 
 void AAM::RenewOutputs(const std::stop_token& stop)
 {
-    if (GetPerformanceSeconds() - m_lastOutputRetry < OutputRetrySeconds)
+    const double now = GetPerformanceSeconds();
+    if (now - m_lastOutputRetry < OutputRetrySeconds)
         return;
-    const auto mayWait = [&stop](auto&) { return !stop.stop_requested(); };
+    // Each attempt costs the others on its line a time-out.
+    const bool asksAll = now - m_lastFullRetry >= LongAwayRetrySeconds;
+    m_lastFullRetry = asksAll ? now : m_lastFullRetry;
+    const auto mayWait = [&](const DeviceInterfaceData& device) {
+        return !stop.stop_requested() && (asksAll || !IsLongAway(device));
+    };
     RenewUnconfirmedOutputs(mayWait);
     RenewAnalogResets(mayWait);
     m_lastOutputRetry = GetPerformanceSeconds();

@@ -57,6 +57,7 @@ private:
     TimeValue m_lastResumeTime = 0;
     double m_lastChannelQuery = 0;
     double m_lastOutputRetry = 0;
+    double m_lastFullRetry = 0; ///< Also of the outputs of devices that have long been away.
     std::atomic<bool> m_failureLogged = false;
     WorkRest m_actionRest;
     WorkRest m_outputRest;

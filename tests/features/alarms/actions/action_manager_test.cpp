@@ -13,6 +13,7 @@
 #include "drivers/kit/management/device_editing.h"
 #include "engine/acquisition/engine/device_control.h"
 #include "engine/acquisition/manager/da_manager.h"
+#include "engine/devices/io_lists/digital_outputs.h"
 #include "engine/hooks/notification_status.h"
 #include "engine/hooks/remote_server.h"
 #include "engine/project/queues/command_queue.h"
@@ -546,6 +547,33 @@ TEST_F(Actions, ADeviceThatIsOffBetweenTwoRunsOfAMachineIsBackForTheNext)
     press(0);
     EXPECT_GT(project->run.scanCount, 0);
     EXPECT_EQ(meter.Record().lastStatus, DEV_STATUS_CONTINUE);
+}
+
+TEST_F(Actions, ADeviceThatHasLongBeenAwayIsToldOnlyEveryMinuteThatItsOutputIsToGoOff)
+{
+    ScriptedDevice& relays = engine.devices.AddScripted(0);
+    relays.OfferIo(0, 1, 0);
+    ASSERT_TRUE(SetDigitalOutputByName("ADC - 1: DO1", true, true));
+    SetDigitalOutputs();
+    relays.On(DEV_CMD_SET_DIGITAL_OUTPUTS, [](const DriverCall& call) -> DriverAnswer {
+        ReportDeviceError(call.index);
+        return DEV_STATUS_ERROR;
+    });
+    const auto attemptsIn = [&](int seconds) {
+        relays.ForgetCommands();
+        for (int second = 0; second < seconds; ++second) {
+            engine.clock.Advance(1);
+            actions.RenewOutputs();
+        }
+        return relays.Count(DEV_CMD_SET_DIGITAL_OUTPUTS);
+    };
+    ASSERT_TRUE(SetDigitalOutputByName("ADC - 1: DO1", false, true));
+    SetDigitalOutputs();
+    EXPECT_GT(attemptsIn(600), 60);
+    EXPECT_LE(attemptsIn(600), 11);
+    relays.Answer(DEV_CMD_SET_DIGITAL_OUTPUTS, NotHandled);
+    attemptsIn(70);
+    EXPECT_FALSE(relays.DigitalOutput(0));
 }
 
 TEST_F(Actions, AnInstrumentThatHasNotToldItsChannelsIsAskedEveryMinute)
