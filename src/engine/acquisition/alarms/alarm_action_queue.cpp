@@ -55,9 +55,9 @@ bool AdvanceTimedOutput(AlarmActionInfo& action, TimeValue now)
     const std::optional<OutputPulse> next = project ? UpdateAlarmOutputs(*project) : std::nullopt;
     if (!next)
         return true;
-    // The scan switched its output later than this began to count, or another alarm did so meanwhile.
-    action.workTime = next->start;
-    action.outputDuration = next->duration;
+    // The scan switched its output later than this began to count, or another alarm did so meanwhile. A longer pulse
+    // is followed in steps, since this action's next one may begin and end before it.
+    action.workTime = std::min(next->End() - action.outputDuration, now);
     return false;
 }
 
