@@ -1,6 +1,7 @@
 #include "engine/acquisition/alarms/alarm_pass.h"
 
 #include "common/numbers/number_scanner.h"
+#include "common/time/clock.h"
 #include "engine/acquisition/alarms/alarm_actions.h"
 #include "engine/acquisition/alarms/alarm_backup.h"
 #include "engine/acquisition/alarms/alarm_conditions.h"
@@ -15,6 +16,7 @@
 #include "engine/project/model/project.h"
 #include "engine/project/model/project_locks.h"
 #include "engine/project/model/state/scan_history.h"
+#include "engine/project/runtime/outputs.h"
 #include "engine/project/runtime/triggers.h"
 
 #include <algorithm>
@@ -333,7 +335,9 @@ void AlarmPass::Raise(const Level& level)
     level.settings.flags.Clear({ALARM_FLAG_ACK_DELAY_RUNNING, ALARM_FLAG_SIMULATE});
     for (int slot = 0; slot < ActionsPerLevel; ++slot) {
         const AlarmActionInfo& action = m_project.settings.alarms.Action(level.settings.actions[slot]);
-        if (action.type == ALARM_ACTION_OUTPUT && state.outputs[slot].phase != AlarmOutputState::Phase::Set)
+        // A pulse from before a restart, for instance, is over, though no pass over the outputs has noticed it yet.
+        if (action.type == ALARM_ACTION_OUTPUT &&
+            !IsOutputKept(state.outputs[slot], action, state, GetLocalTimeSeconds()))
             state.outputs[slot] = {.setTime = m_scanTime}; // for the pass over the outputs, several scans later perhaps
     }
 

@@ -26,19 +26,6 @@
 
 namespace {
 
-bool IsOutputKept(const AlarmActionInfo& action, const AlarmLevelState& level, double secondsSet)
-{
-    switch (action.Behaviour()) {
-    case OutputBehaviour::ResetWithAck:
-        return level.ackState == AckState::Unacknowledged;
-    case OutputBehaviour::SinglePulse:
-        // A clock that was set back must not lengthen the pulse.
-        return secondsSet >= 0 && secondsSet <= action.outputDuration;
-    default:
-        return level.active;
-    }
-}
-
 /// One poll can bring several scans, so an alarm may have come since the last pass and be gone again. An idle action
 /// has a time then.
 bool IsNewAlarm(const AlarmOutputState& output, const AlarmActionInfo& action, const AlarmLevelState& level)
@@ -56,7 +43,7 @@ bool StepOutput(AlarmOutputState& output, const AlarmActionInfo& action, const A
     using enum AlarmOutputState::Phase;
     if (IsNewAlarm(output, action, level))
         output = {Set, now};
-    else if (output.phase != Set || !IsOutputKept(action, level, now - output.setTime))
+    else if (!IsOutputKept(output, action, level, now))
         output = {.phase = level.active ? Released : Idle};
     return output.phase == Set;
 }
@@ -252,6 +239,23 @@ bool HasOutputs(const Channel& channel)
 }
 
 } // namespace
+
+bool IsOutputKept(const AlarmOutputState& output, const AlarmActionInfo& action, const AlarmLevelState& level,
+                  TimeValue now)
+{
+    if (output.phase != AlarmOutputState::Phase::Set)
+        return false;
+    const double secondsSet = now - output.setTime;
+    switch (action.Behaviour()) {
+    case OutputBehaviour::ResetWithAck:
+        return level.ackState == AckState::Unacknowledged;
+    case OutputBehaviour::SinglePulse:
+        // A clock that was set back must not lengthen the pulse.
+        return secondsSet >= 0 && secondsSet <= action.outputDuration;
+    default:
+        return level.active;
+    }
+}
 
 std::optional<OutputPulse> UpdateAlarmOutputs(CProject& project)
 {

@@ -8,6 +8,13 @@
 #include <optional>
 
 class CProject;
+struct AlarmActionInfo;
+struct AlarmLevelState;
+struct AlarmOutputState;
+
+/// Whether an action has its output on and is to leave it so. Under `ChannelAlarmLock`.
+bool IsOutputKept(const AlarmOutputState& output, const AlarmActionInfo& action, const AlarmLevelState& level,
+                  TimeValue now);
 
 struct OutputPulse {
     TimeValue start = 0;
