@@ -28,3 +28,5 @@ std::vector<ChannelSettings>& ChannelClipboard();
 bool CopyChannels(const ConfigSession& session);
 void CutChannels(ConfigSession& session);
 bool PasteChannels(ConfigSession& session, InsertPosition position);
+/// For the clipboard, which knows channels by their ids: `formerIds` are those from before the save, by position.
+void FollowSavedIds(const ConfigSession& session, const std::vector<int>& formerIds);

@@ -47,6 +47,7 @@
 #include "engine/project/scan/scan_devices.h"
 #include "engine/project/scan/time_base.h"
 #include "engine/settings/startup/startup_settings.h"
+#include "features/project_editor/channel_insertion.h"
 #include "features/project_editor/config_checks.h"
 #include "features/project_editor/texts.h"
 
@@ -178,7 +179,7 @@ void AssignUniqueIds(const ConfigSession& session)
         int& id = channel.settings.uniqueId;
         if (!session.editingCopy)
             id = 0;
-        else if (id == 0 && next < INT_MAX)
+        else if (id <= 0 && next < INT_MAX)
             id = next++;
     }
 }
@@ -384,8 +385,10 @@ bool HandOver(ConfigSession& session)
     const std::vector<int> storedIds = ChannelIds(document);
     EndDoubledIds(session);
     const std::vector<int> newIds = ChannelIds(document);
-    if (Prepare(session) && (session.editingCopy ? TakeOverWorkingCopy(session) : NameNewProject(document)))
+    if (Prepare(session) && (session.editingCopy ? TakeOverWorkingCopy(session) : NameNewProject(document))) {
+        FollowSavedIds(session, formerIds);
         return true;
+    }
     SetIds(*session.editProject, formerIds);
     if (newIds != storedIds && MayChangeIds(document) && ChannelIds(document) == newIds)
         SetIds(document, storedIds);

@@ -43,7 +43,7 @@ bool MayAssign(const ConfigSession& session, const Channel& channel)
 {
     const bool unlocked = (session.assignmentUnlocked || session.enableChannelButtons) && !session.assignmentLocked;
     const bool indexed = session.editProject->settings.format.saveMode == SaveMode::ChangedValues;
-    return unlocked || (indexed && channel.settings.uniqueId == 0);
+    return unlocked || (indexed && channel.settings.uniqueId <= 0);
 }
 
 QString GetUserCellText(const CProject& project, const Channel& channel, int userColumn)
@@ -239,7 +239,7 @@ void AssignDevice(ChannelSettings& channel, DeviceId device)
 {
     // A new channel is like the one above it. Below a counter, a formula may still give anything.
     const bool becomesMath = IsMathDeviceType(device.type) && !IsMathDeviceType(channel.deviceType);
-    if (becomesMath && channel.uniqueId == 0)
+    if (becomesMath && channel.uniqueId <= 0)
         channel.type = ChannelType::Standard;
     channel.deviceType = device.type;
     channel.specifier = device.specifier;

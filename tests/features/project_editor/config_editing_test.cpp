@@ -182,6 +182,25 @@ TEST_F(ConfigEditing, APastedChannelNamesTheSameChannelsWhereverTheyHaveGoneSinc
     pasteAndExpect(InsertPosition::Bottom, 7, "X2*2+X5", "X6", 2);
 }
 
+TEST_F(ConfigEditing, WhatWasCutNamesTheSameChannelsAlsoWhenThatWasSavedMeanwhile)
+{
+    project->run.condition.Set(ProjectState::NeverSaved);
+    user.files = {{TestPath("Plant.pro")}};
+    for (const char* kind : {"a new project", "one that has a file"}) {
+        SCOPED_TRACE(kind);
+        InsertChannels(Open(), InsertPosition::Bottom);
+        Row(2).formula = "X2*2+X7";
+        Mark({2});
+        CutChannels(*session);
+        ASSERT_EQ(CommitConfiguration(*session), CommitResult::Saved) << qPrintable(user.shown.join('\n'));
+        CloseConfigSession(*session);
+        InsertChannels(Open(), InsertPosition::Top);
+        ASSERT_TRUE(PasteChannels(*session, InsertPosition::Bottom));
+        EXPECT_EQ(Row(8).formula, "X8*2+X7");
+        CloseConfigSession(*session);
+    }
+}
+
 TEST_F(ConfigEditing, RecordedChannelsAreNeitherCutNorDeletedNorJoinedByStoredOnes)
 {
     project->channels[0].settings.deviceType = DeviceType::MATH;

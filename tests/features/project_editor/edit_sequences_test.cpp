@@ -164,7 +164,8 @@ protected:
     void Paste()
     {
         int place = 0;
-        if (m_clipboard.empty())
+        const bool hasInput = std::ranges::any_of(m_clipboard, [](const Item& item) { return item.input != 0; });
+        if (m_clipboard.empty() || (hasInput && m_fixedBlocks && !m_rows.empty()))
             return;
         ASSERT_TRUE(PasteChannels(*m_session, PickInsertion(place)));
         for (Item pasted : m_clipboard) {
@@ -212,7 +213,6 @@ protected:
         m_session = OpenConfigSession(*project);
         m_session->enableChannelButtons = true;
         m_edited = m_saved;
-        m_clipboard.clear(); // in this window, copies from another would name whatever has the same numbers
         for (int edits = 1 + Pick(8); edits > 0 && !HasFailure(); --edits) {
             const auto& [name, edit] = Edits[Pick(std::size(Edits))];
             SCOPED_TRACE(m_played += std::string(" ") + name);
