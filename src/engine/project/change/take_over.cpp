@@ -242,7 +242,6 @@ void TakePreparedMath(CProject& project, const CProject& source)
     project.math.usage = source.math.usage;
     project.run.condition.Assign(ProjectState::MathNotReady, source.run.condition.Has(ProjectState::MathNotReady));
     project.run.jobs.Assign(ProjectJob::MeansAndIntegrals, source.run.jobs.Has(ProjectJob::MeansAndIntegrals));
-    project.recorded.checkpoints.clear();
 
     const std::scoped_lock lock(project.math.lock);
     project.math.formulaTexts = source.math.formulaTexts;
@@ -363,6 +362,8 @@ void ExchangeConfiguration(CProject& project, const CProject& source, ChannelLis
     TakeChannels(project, std::move(channels));
     if (takePreparedMath)
         TakePreparedMath(project, source);
+    // Their sums may have other zero corrections, user columns or counter maxima in them.
+    project.recorded.checkpoints.clear();
     if (!sameShape) {
         RenumberCurrentAlarms(project);
         RenumberSqlAlarmRecords(project, formerIds);
