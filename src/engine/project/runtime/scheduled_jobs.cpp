@@ -20,10 +20,12 @@
 #include "engine/project/model/project_locks.h"
 #include "engine/project/model/state/auto_file_state.h"
 #include "engine/project/model/state/recorded_data.h"
+#include "engine/project/model/state/recording_state.h"
 #include "engine/project/model/state/scan_history.h"
 #include "engine/project/recording/autofiles/auto_file_scan.h"
 #include "engine/project/recording/writing/export_line.h"
 #include "engine/project/recording/writing/save_data.h"
+#include "engine/project/scan/time_base.h"
 #include "engine/settings/program/settings.h"
 
 #include <algorithm>
@@ -168,11 +170,12 @@ void AddReport(CProject& project, const DueReport& due)
     WaitingPrintouts().push_back({project.weak_from_this(), period, queue});
 }
 
+/// The reading that closes the period comes with the next scan that is saved. After a start, that may take as long.
 bool IsPeriodRecorded(const CProject& project, TimeValue end)
 {
-    const double longestWait = std::min<double>(project.settings.interval.seconds, SecondsPerHour) + SecondsPerMinute;
-    return !project.run.state.Has(RunState::Polling) || project.run.scanTime >= end ||
-           std::abs(GetLocalTimeSeconds() - end) > longestWait;
+    const double longestWait = SavingInterval(project.settings) + SecondsPerMinute;
+    return !project.run.state.Has(RunState::Polling) || project.recording.lastSaveTime >= end ||
+           std::abs(GetLocalTimeSeconds() - std::max<TimeValue>(end, project.run.startTime)) > longestWait;
 }
 
 /// While the project's drive is away, nobody can read what was recorded there before.

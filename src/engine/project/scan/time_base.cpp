@@ -152,6 +152,14 @@ void SetReductionTimeBase(CProject& project)
     reduction.timeBase = scan == 0 ? seconds : std::max(IntegerPart(seconds / scan * FloatMargin) * scan, scan);
 }
 
+double SavingInterval(const ProjectSettings& settings)
+{
+    const DataReduction& reduction = settings.reduction;
+    const bool reduced = reduction.type == ReductionType::Controlled && reduction.intervalSaving;
+    return std::max(settings.interval.seconds,
+                    reduced ? reduction.interval * SecondsPerUnit(reduction.intervalUnit) : 0);
+}
+
 void SetAutoFileIntervalPeriod(CProject& project)
 {
     const AutoFileSettings& settings = project.settings.autoFile;

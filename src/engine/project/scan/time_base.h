@@ -10,6 +10,7 @@
 // the functions that change them; the rest any thread.
 
 class CProject;
+struct ProjectSettings;
 
 /// Also chooses the unit that it is shown in. 0 is taken as 1.
 void SetScanInterval(CProject& project, double seconds);
@@ -18,6 +19,8 @@ double UnitValueToSeconds(double value, char unit);
 
 /// Derives `reduction.timeBase`: the saving interval as a whole number of scans.
 void SetReductionTimeBase(CProject& project);
+/// From one recorded scan to the next. Data reduction leaves out those between.
+double SavingInterval(const ProjectSettings& settings);
 /// Derives `autoFiles.intervalSeconds`.
 void SetAutoFileIntervalPeriod(CProject& project);
 

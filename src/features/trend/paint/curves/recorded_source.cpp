@@ -6,6 +6,7 @@
 #include "engine/hooks/plugin_hooks.h"
 #include "engine/project/recording/reading/clock_set_back.h"
 #include "engine/project/recording/reading/recorded_data_reader.h"
+#include "engine/project/scan/time_base.h"
 #include "engine/settings/program/settings.h"
 #include "engine/settings/startup/startup_settings.h"
 #include "features/trend/paint/charts/graph_texts.h"
@@ -58,15 +59,6 @@ bool MayLeaveOutScans(const GraphState& state)
 bool IsBand(TrendFileKind kind)
 {
     return kind == TrendFileKind::Band || kind == TrendFileKind::UpperBand || kind == TrendFileKind::LowerBand;
-}
-
-/// Data reduction leaves out the scans between.
-double SavingInterval(const ProjectSettings& settings)
-{
-    const DataReduction& reduction = settings.reduction;
-    const bool reduced = reduction.type == ReductionType::Controlled && reduction.intervalSaving;
-    return std::max(settings.interval.seconds,
-                    reduced ? reduction.interval * SecondsPerUnit(reduction.intervalUnit) : 0);
 }
 
 /// Draws one file, or one range of automatic files.
