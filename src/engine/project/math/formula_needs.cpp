@@ -101,8 +101,16 @@ ChannelNeeds FormulaNeeds::Of(const std::vector<bool>& wanted) const
         needs.stored[position] = needs.computed[position] = true;
         open.push_back(position);
     };
+    const auto addAll = [&](const std::vector<bool>& positions) {
+        for (int position = 0; position < count; ++position) {
+            if (positions[position])
+                addComputed(position);
+        }
+    };
     const auto add = [&](int position, const FormulaOperand& operand) {
         const int other = operand.number.value_or(position + 1) - 1;
+        if (operand.kind == Totalizer && operand.record >= 0)
+            needs.totalizers.push_back(operand.record);
         if (operand.kind == AlarmState || (IsRange(operand.kind) && operand.ofStoredValues))
             needs.stored.assign(count, true);
         else if (IsRange(operand.kind))
@@ -111,26 +119,25 @@ ChannelNeeds FormulaNeeds::Of(const std::vector<bool>& wanted) const
             addComputed(other);
         else if (operand.kind == StoredValue || operand.kind == PreviousStoredValue)
             addStored(other);
+        else if (operand.kind == Register || operand.kind == LibraryFunction)
+            addAll(m_needsOrder); // What one formula leaves to the others, nobody can tell from their names.
     };
-    // What one formula leaves to the others, nobody can tell from their names. And whoever goes on where this reader
-    // stopped finds all that has a past.
-    const auto addOrdered = [&] {
-        for (int position = 0; position < count; ++position) {
-            if (m_needsOrder[position])
-                addComputed(position);
+    const auto follow = [&] {
+        while (!open.empty()) {
+            const int position = open.back();
+            open.pop_back();
+            ForEachOperand(position, [&](const FormulaOperand& operand) { add(position, operand); });
         }
     };
-    for (int position = 0; position < count; ++position) {
-        if (!wanted[position])
-            continue;
-        addComputed(position);
-        if (m_needsOrder[position])
-            addOrdered();
-    }
-    while (!open.empty()) {
-        const int position = open.back();
-        open.pop_back();
-        ForEachOperand(position, [&](const FormulaOperand& operand) { add(position, operand); });
+    addAll(wanted);
+    follow();
+    const auto isOrdered = [&](int position) { return wanted[position] && m_needsOrder[position]; };
+    if (std::ranges::any_of(std::views::iota(0, count), isOrdered)) {
+        // Whoever goes on where this reader stopped finds all that has a past.
+        const std::vector<int> totalizers = needs.totalizers;
+        addAll(m_needsOrder);
+        follow();
+        needs.totalizers = totalizers;
     }
     return needs;
 }

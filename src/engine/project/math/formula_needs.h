@@ -9,8 +9,9 @@ struct PreparedFormulas;
 
 /// What a recorded scan must provide for some channels, by position.
 struct ChannelNeeds {
-    std::vector<bool> stored;   ///< as it stands in the block
-    std::vector<bool> computed; ///< with zero correction and formula
+    std::vector<bool> stored;    ///< as it stands in the block
+    std::vector<bool> computed;  ///< with zero correction and formula
+    std::vector<int> totalizers; ///< whose sums they take, by their places in the math state
 };
 
 /// Which channels formulas take their values from, and which formulas take more than their own scan has: earlier scans,

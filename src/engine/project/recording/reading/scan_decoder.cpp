@@ -89,6 +89,7 @@ std::vector<bool> ScanDecoder::PlanFormulas(const std::vector<bool>& wanted)
         differing[position] = m_hasHook || (wanted[position] && DiffersFromStored(channel));
     }
     const ChannelNeeds needed = FormulaNeeds(m_channels, m_math.formulas.get()).Of(differing);
+    m_totalizers = needed.totalizers;
     std::vector<bool> decoded = wanted;
     m_met.clear();
     m_computed.clear();
@@ -234,6 +235,14 @@ void ScanDecoder::Evaluate(TimeValue time, TimeValue sectionStart, int scanCount
         channel.recorded.status = value.status;
         m_values[position] = value;
     }
+}
+
+std::vector<TotalizerInfo> ScanDecoder::WantedTotalizers() const
+{
+    std::vector<TotalizerInfo> wanted;
+    std::ranges::transform(m_totalizers, std::back_inserter(wanted),
+                           [this](int index) { return m_math.totalizers[index]; });
+    return wanted;
 }
 
 void ScanDecoder::RestartMath(TimeValue time, bool withTotalizers)

@@ -55,6 +55,8 @@ public:
     void TakeOver(int position, const ComputedValue& value) { m_values[position] = value; }
 
     MathStateSet& Math() { return m_math; }
+    /// The others are stepped too, but no wanted channel takes their sums.
+    std::vector<TotalizerInfo> WantedTotalizers() const;
     RecordedChannels& Channels() { return m_channels; }
 
 private:
@@ -87,6 +89,7 @@ private:
     MathStateSet m_math;
     RecordedChannels m_channels;
     std::vector<UserCurveInfo> m_curves;
+    std::vector<int> m_totalizers; ///< that the wanted channels take
     std::vector<int> m_ordered;
     std::vector<int> m_met;      ///< the channels that formulas look at
     std::vector<int> m_computed; ///< of these, in their order
