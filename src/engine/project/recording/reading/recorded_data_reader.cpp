@@ -17,6 +17,7 @@
 
 #include <algorithm>
 #include <cmath>
+#include <ranges>
 
 namespace {
 
@@ -39,17 +40,21 @@ bool UsesAlarmStates(const MathStateSet& math)
 /// When the automatic file before that one ended; 0 for none.
 TimeValue FindEndBefore(const CProject& project, const RecordedFile& file)
 {
-    const auto isThis = [&](const QString& path) { return IsSamePath(path, file.path); };
     const std::vector<AFInfo> files = CopyAutoFileList(project);
-    if (std::ranges::none_of(files, isThis, &AFInfo::path) && !isThis(project.files.onlineDataFile))
-        return 0;
-    AFInfo before;
-    for (const AFInfo& each : files) {
-        if (each.firstTime > before.firstTime && each.firstTime < file.range.first && !isThis(each.path))
-            before = each;
+    const AFInfo* before = nullptr;
+    bool isListed = false;
+    // The newest first, since it takes long to compare the paths of thousands.
+    for (const AFInfo& each : std::views::reverse(files)) {
+        if (each.firstTime > file.range.first)
+            continue;
+        if (!isListed && IsSamePath(each.path, file.path))
+            isListed = true;
+        else if (each.firstTime < file.range.first && each.firstTime > (before ? before->firstTime : 0))
+            before = &each;
     }
-    // The list may lag behind.
-    return before.firstTime > 0 ? GetDataFileTimes(project, before.path).range.last : 0;
+    if (!before || (!isListed && !IsSamePath(project.files.onlineDataFile, file.path)))
+        return 0;
+    return GetDataFileTimes(project, before->path).range.last; // The list may lag behind.
 }
 
 ReadOptions WithWholePeriods(ReadOptions options, std::span<const TotalizerInfo> totalizers)
