@@ -87,6 +87,9 @@ bool UnpackMembers(const QString& batchFile, const BatchFileHeader& header, cons
         if (header.Place(member).size > 0 && !Unpack(batchFile, header.Place(member), named(extension)))
             return false;
     }
+    // From now on, the user may change comments in it. The checksum of altered alarms stays, and tells their reader.
+    if (const QString alarms = named("alm"); VerifyFileCrc(alarms, CrcCheck::Strict))
+        StripFileCrc(alarms, true);
     return UnpackCompressed(batchFile, header.Place(Functions), named(FunctionExtension)) &&
            UnpackCompressed(batchFile, header.Place(Polynomials), named(PolynomialExtension));
 }

@@ -1,6 +1,5 @@
 #include "engine/project/alarms/alarm_file_reader.h"
 
-#include "common/files/crc_trailer.h"
 #include "common/files/folders.h"
 #include "common/format.h"
 #include "common/log/service_message.h"
@@ -108,9 +107,6 @@ TEST(AlarmFileReader, ReportsWhatWasAltered)
         EXPECT_EQ(Read(Alarm(1, 5) + line + Alarm(3, 7)).channels, (std::vector{1, 3}));
         EXPECT_EQ(CollectedMessages(), "!! CRC error. The file has been modified !!");
     }
-    const QByteArray seal = MakeCrcTrailer(Alarm(1, 5) + Alarm(2, 6));
-    EXPECT_FALSE(Read(Alarm(1, 5) + Alarm(2, 6) + seal).condition.modified);
-    EXPECT_TRUE(Read(Alarm(2, 6) + seal).condition.modified) << "an alarm is missing from a batch";
     const Read torn(Alarm(1, 5) + Framed("~001\tH1 \t5.0") + Alarm(3, 7));
     EXPECT_TRUE(torn.condition.failed);
     EXPECT_EQ(torn.channels, std::vector{1});
