@@ -179,8 +179,8 @@ void AssignUniqueIds(const ConfigSession& session)
         int& id = channel.settings.uniqueId;
         if (!session.editingCopy)
             id = 0;
-        else if (id <= 0 && next < INT_MAX)
-            id = next++;
+        else if (id <= 0)
+            id = next < INT_MAX ? next++ : 0;
     }
 }
 

@@ -6,6 +6,7 @@
 #include "engine/project/file/file_names.h"
 #include "engine/project/file/project_file.h"
 #include "engine/project/groups/channel_groups.h"
+#include "engine/project/model/channels/channel_renumbering.h"
 #include "engine/project/model/state/remote_state.h"
 #include "engine/project/scan/scan_devices.h"
 #include "features/project_editor/block_operations.h"
@@ -199,6 +200,16 @@ TEST_F(ConfigEditing, WhatWasCutNamesTheSameChannelsAlsoWhenThatWasSavedMeanwhil
         EXPECT_EQ(Row(8).formula, "X8*2+X7");
         CloseConfigSession(*session);
     }
+}
+
+TEST_F(ConfigEditing, TheIdsByWhichTheClipboardKnowsNewChannelsAreNeverSaved)
+{
+    project->channels[0].settings.uniqueId = INT_MAX;
+    InsertChannels(Open(), InsertPosition::Bottom);
+    Mark({7});
+    CopyChannels(*session);
+    ASSERT_EQ(CommitConfiguration(*session), CommitResult::Saved) << qPrintable(user.shown.join('\n'));
+    EXPECT_THAT(ChannelIds(*project), testing::Each(testing::Gt(0)));
 }
 
 TEST_F(ConfigEditing, RecordedChannelsAreNeitherCutNorDeletedNorJoinedByStoredOnes)
