@@ -325,6 +325,16 @@ TEST_F(Export, ARangeRunsThroughSeveralAutoFiles)
         "2.0\r\n3.0\r\n4.0\r\n5.0\r\n6.0\r\n");
 }
 
+TEST_F(Export, ATimeThatNoAutoFileHasReplacesNoFileThatTheUserHas)
+{
+    RecordInAutoFiles(3, 9);
+    WriteTestFile(target, "old");
+    const auto job = PrepareExport(*project, {.range = {Start + 100, Start + 200}});
+    EXPECT_FALSE(WriteExportFile(*project, *job, target));
+    EXPECT_EQ(user.shown.filter("not available anymore").size(), 1);
+    EXPECT_EQ(ReadTestFile(target), "old");
+}
+
 TEST_F(Export, ChosenAutoFilesLeaveOutThoseBetweenThem)
 {
     RecordInAutoFiles(2, 8);
