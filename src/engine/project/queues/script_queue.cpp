@@ -84,6 +84,12 @@ bool ScriptQueue::HasScriptsOf(const CProject& project) const
         m_scripts, [&](const ScriptInfo& script) { return script.context.project.lock().get() == &project; });
 }
 
+bool ScriptQueue::HaveAlarmsPassed() const
+{
+    const std::scoped_lock lock(m_mutex);
+    return m_haveAlarmsPassed;
+}
+
 QUuid ScriptQueue::CallerOfRunningScript() const
 {
     const std::scoped_lock lock(m_mutex);
@@ -150,6 +156,7 @@ bool ScriptQueue::RunAmong(int least, int most, const std::function<void(ScriptI
 
     m_scripts.pop_front();
     --m_running;
+    m_haveAlarmsPassed = m_running > 0 && (m_haveAlarmsPassed || script.context.kind == ScriptKind::AlarmAction);
     return true;
 }
 

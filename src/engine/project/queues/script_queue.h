@@ -61,6 +61,8 @@ public:
     bool AwaitsOnlyScanScripts() const;
     /// Behind the running one, without those of scans, which come anew.
     bool HasWaitingScripts() const;
+    /// Whether those of alarms have run past one that is still unanswered.
+    bool HaveAlarmsPassed() const;
     /// The `projectGuid` that it was started with; null while no script runs.
     QUuid CallerOfRunningScript() const;
 
@@ -82,6 +84,7 @@ private:
     std::deque<ScriptInfo> m_scripts;
     int m_runCounter = 0;
     int m_running = 0; ///< the first so many, each between two statements of the next
+    bool m_haveAlarmsPassed = false;
 };
 
 ScriptQueue& TheScriptQueue();
