@@ -46,6 +46,7 @@ void ComputeChannels(CProject& project, TimeValue time, std::span<std::uint8_t> 
     FormulaEvaluator evaluator(project, RunningContext(project, time));
     const bool lastScanWasSaved = std::exchange(project.recording.currentIsSaved, false);
     std::uint8_t* slot = row.data();
+    std::vector<ChannelRunState*> newOnes;
     for (int position = 0; position < project.channels.Count(); ++position) {
         if (position + ChannelsAhead < project.channels.Count())
             FetchScanData(project.channels[position + ChannelsAhead]);
@@ -54,6 +55,8 @@ void ComputeChannels(CProject& project, TimeValue time, std::span<std::uint8_t> 
         if (lastScanWasSaved)
             state.lastSaved = state.current;
         state.previous = state.current;
+        if (std::exchange(state.isNew, false))
+            newOnes.push_back(&state);
         const ScanChannelInfo value = state.current = evaluator.Compute(channel).AsSlot();
         if (channel.settings.deviceType == MathSaveDeviceType) {
             state.scanValue = value;
@@ -65,6 +68,9 @@ void ComputeChannels(CProject& project, TimeValue time, std::span<std::uint8_t> 
         if (savesMeans && value.IsValid())
             AddToMean(state.savedMean, value.value, channel.settings.type == ChannelType::Integrator);
     }
+    // Their first value is no change, which an alarm may wait for. Formulas, such as that of a counter, begin with 0.
+    for (ChannelRunState* state : newOnes)
+        state->previous = state->lastSaved = ScanChannelInfo::WithStatus(ValueStatus::NoData);
 }
 
 /// With each value, the file keeps the most important level that was in alarm. `row` has those whose condition holds,

@@ -150,6 +150,16 @@ TEST_F(RunningChange, TheNewConfigurationHoldsFromTheNextScanAndNoScanIsLost)
     EXPECT_EQ(RecordedValues("Plant~2024_12_24.dat"), std::vector(4, std::pair(1.0f, 2.0f)));
 }
 
+TEST_F(RunningChange, ACounterThatIsAddedCounts)
+{
+    TestClock clock;
+    Start(1);
+    Scan(clock, 2);
+    Change([](CProject& edited) { AddTestMathChannel(edited, "EQ(SS,1,0,N4+1)"); });
+    Scan(clock, 5);
+    EXPECT_EQ(project->channels[3].run.current, (ScanChannelInfo{0, 5}));
+}
+
 TEST_F(RunningChange, AStopTriggerAndAStopTimeHoldAtOnceAndOverAPowerCut)
 {
     TestClock clock;

@@ -61,6 +61,7 @@ struct alignas(CacheLine) ChannelRunState {
     int scanOffset = 0;   ///< of the value in a fixed block; the status byte lies before it
     /// Bit n is clear when the alarm pass found level n off; see `AlarmSwitch`.
     std::uint16_t levelsSeenOn = AllLevelBits;
+    bool isNew = false; ///< added while measuring, and not scanned yet
 
     ScanChannelInfo current;  ///< after zero correction and formula (formula variable M)
     ScanChannelInfo previous; ///< `current` of the scan before (N); the types DH and DL compare with it
