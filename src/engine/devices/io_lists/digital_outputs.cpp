@@ -142,7 +142,7 @@ bool Switch(const Update& update, const DigitalOutputInfo& output, OutputRecord&
 
 bool AreOfOneGroup(const DigitalOutputInfo& output, const DigitalOutputInfo& next)
 {
-    return output.present && next.present && output.type == next.type && output.specifier == next.specifier;
+    return output.present && next.present && output.deviceIndex == next.deviceIndex;
 }
 
 /// One group for the present outputs of a device that follow each other, unless none of them is to be switched.

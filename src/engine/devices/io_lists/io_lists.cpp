@@ -119,9 +119,11 @@ void RegisterDigitalInput(DigitalInputInfo input)
 
 void RegisterDigitalOutput(DigitalOutputInfo output)
 {
-    const bool running = IsAnyProjectRunning();
     const auto list = DigitalOutputList();
-    if (DigitalOutputInfo* listed = running ? list.Find(FindDigitalOutput(output.name)) : nullptr) {
+    if (DigitalOutputInfo* listed = list.Find(FindDigitalOutput(output.name))) {
+        // A device that is switched off may have the name of an active one.
+        if (listed->present && (GetDevice(listed->deviceIndex).active || !GetDevice(output.deviceIndex).active))
+            return;
         listed->present = true;
         listed->deviceIndex = output.deviceIndex;
         listed->outputNumber = output.outputNumber;

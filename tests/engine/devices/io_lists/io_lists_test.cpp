@@ -135,6 +135,26 @@ TEST_F(IoLists, ANameLeadsToItsOwnOutputAfterTheDeviceWasEditedDuringAMeasuremen
     EXPECT_EQ(numberOf("Flow"), -1) << "no device offers it any more";
 }
 
+TEST_F(IoLists, ASpareDeviceThatIsSwitchedOffTakesNoOutputFromTheActiveOneOfItsName)
+{
+    for (ScriptedDevice* spare : {&second, &first}) {
+        ScriptedDevice& active = spare == &first ? second : first;
+        SetDeviceIdentity(spare->Record(), active.Record().Id());
+        spare->Record().active = spare->Record().inUse = false;
+        active.Record().active = active.Record().inUse = true;
+        for (const bool isRunning : {false, true}) {
+            measurement.isRunning = isRunning;
+            InitDeviceIoLists();
+            measurement.wantedOutputs = {FindDigitalOutput(active.Record().name + ": DO2")};
+            SetDigitalOutputs();
+            EXPECT_TRUE(active.DigitalOutput(1)) << spare->Index() << isRunning;
+            measurement.wantedOutputs.clear();
+            SetDigitalOutputs();
+            EXPECT_FALSE(active.DigitalOutput(1) || spare->DigitalOutput(1)) << spare->Index() << isRunning;
+        }
+    }
+}
+
 TEST_F(IoLists, WhatNoDeviceHasAnyMoreIsNeitherOfferedNorFoundNorSwitched)
 {
     second.Record().inUse = false;
