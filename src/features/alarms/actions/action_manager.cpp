@@ -36,9 +36,11 @@ bool IsToBeResumed(const DeviceInterfaceData& device)
     return device.suspendAtStart == SuspendMode::Suspended && (device.inUse || wasSilent);
 }
 
-bool IsLongAway(const DeviceInterfaceData& device)
+/// Not while somebody waits for it to switch something on, which is given up after a minute.
+bool MayRest(const DeviceInterfaceData& device)
 {
-    return device.reported && GetLocalTimeSeconds() - device.errorStart > LongAwaySeconds;
+    const int index = static_cast<int>(&device - ConfiguredDevices().data());
+    return device.reported && GetLocalTimeSeconds() - device.errorStart > LongAwaySeconds && !AwaitsSwitchingOn(index);
 }
 
 } // namespace
@@ -170,7 +172,7 @@ void AAM::RenewOutputs(const std::stop_token& stop)
     const bool asksAll = now - m_lastFullRetry >= LongAwayRetrySeconds;
     m_lastFullRetry = asksAll ? now : m_lastFullRetry;
     const auto mayWait = [&](const DeviceInterfaceData& device) {
-        return !stop.stop_requested() && (asksAll || !IsLongAway(device));
+        return !stop.stop_requested() && (asksAll || !MayRest(device));
     };
     RenewUnconfirmedOutputs(mayWait);
     RenewAnalogResets(mayWait);

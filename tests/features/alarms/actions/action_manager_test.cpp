@@ -571,6 +571,11 @@ TEST_F(Actions, ADeviceThatHasLongBeenAwayIsToldOnlyEveryMinuteThatItsOutputIsTo
     SetDigitalOutputs();
     EXPECT_GT(attemptsIn(600), 60);
     EXPECT_LE(attemptsIn(600), 11);
+    ASSERT_TRUE(SetDigitalOutputByName("ADC - 1: DO1", true, true));
+    SetDigitalOutputs();
+    EXPECT_GE(attemptsIn(50), 5) << "after a minute, that is given up";
+    ASSERT_TRUE(SetDigitalOutputByName("ADC - 1: DO1", false, true));
+    SetDigitalOutputs();
     relays.Answer(DEV_CMD_SET_DIGITAL_OUTPUTS, NotHandled);
     attemptsIn(70);
     EXPECT_FALSE(relays.DigitalOutput(0));
