@@ -271,7 +271,8 @@ bool SetDigitalOutputByName(const QString& name, bool on, bool force)
 
 bool SwitchDigitalOutputByName(const QString& name, bool on, bool force)
 {
-    const bool hasIt = std::ranges::any_of(DigitalOutputList(), [&name, on](const DigitalOutputInfo& output) {
+    const auto list = DigitalOutputList();
+    const bool hasIt = std::any_of(list.begin(), list.end(), [&name, on](const DigitalOutputInfo& output) {
         return output.name.compare(name, Qt::CaseInsensitive) == 0 &&
                RecordOf(output).delivery == Delivery::Confirmed && RecordOf(output).isSentOn == on;
     });
