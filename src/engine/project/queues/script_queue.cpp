@@ -84,10 +84,24 @@ bool ScriptQueue::HasScriptsOf(const CProject& project) const
         m_scripts, [&](const ScriptInfo& script) { return script.context.project.lock().get() == &project; });
 }
 
-bool ScriptQueue::HaveAlarmsPassed() const
+bool ScriptQueue::IsHeldUp(int runNumber) const
 {
     const std::scoped_lock lock(m_mutex);
-    return m_haveAlarmsPassed;
+    const auto script = std::ranges::find(m_scripts, runNumber, &ScriptInfo::runNumber);
+    return script != m_scripts.end() && script->isHeldUp;
+}
+
+QSet<QString> ScriptQueue::AlarmsHeldUp(const QUuid& project) const
+{
+    QSet<QString> alarms;
+    const std::scoped_lock lock(m_mutex);
+    for (const ScriptInfo& script : m_scripts) {
+        if (!script.isHeldUp || script.context.projectGuid != project)
+            continue;
+        for (const QString& line : script.context.argument.split(u'\n', Qt::SkipEmptyParts))
+            alarms += line.left(line.lastIndexOf(u'\t'));
+    }
+    return alarms;
 }
 
 QUuid ScriptQueue::CallerOfRunningScript() const
@@ -142,7 +156,12 @@ bool ScriptQueue::RunAmong(int least, int most, const std::function<void(ScriptI
         });
         return &*first == &script;
     };
-    const auto hasTurn = [&](const ScriptInfo& script) { return (!mayRun || mayRun(script)) && isInOrder(script); };
+    const auto hasTurn = [&](ScriptInfo& script) {
+        if (mayRun && !mayRun(script))
+            return false;
+        script.isHeldUp = !isInOrder(script);
+        return !script.isHeldUp;
+    };
     const auto next = std::find_if(waiting, m_scripts.end(), hasTurn);
     if (next == m_scripts.end())
         return false;
@@ -156,7 +175,6 @@ bool ScriptQueue::RunAmong(int least, int most, const std::function<void(ScriptI
 
     m_scripts.pop_front();
     --m_running;
-    m_haveAlarmsPassed = m_running > 0 && (m_haveAlarmsPassed || script.context.kind == ScriptKind::AlarmAction);
     return true;
 }
 

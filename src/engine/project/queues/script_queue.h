@@ -3,6 +3,7 @@
 #include "common/system/gui_call.h"
 #include "engine/hooks/script_event.h"
 
+#include <QSet>
 #include <QString>
 #include <QUuid>
 
@@ -38,6 +39,7 @@ struct ScriptInfo {
     std::uint64_t saveMark = 0; ///< of the project's data that the script reads from the disk; 0 for none
     double saveWaitStart = 0;   ///< by the steady clock
     int runNumber = 0;          ///< given by the queue
+    bool isHeldUp = false;      ///< see `ScriptQueue::IsHeldUp`
     int dialogNumber = -1;      ///< of the script dialog that the run opened
 };
 
@@ -61,8 +63,10 @@ public:
     bool AwaitsOnlyScanScripts() const;
     /// Behind the running one, without those of scans, which come anew.
     bool HasWaitingScripts() const;
-    /// Whether those of alarms have run past one that is still unanswered.
-    bool HaveAlarmsPassed() const;
+    /// Whether others pass that run, since another one of its alarm comes first and still waits, such as for an answer.
+    bool IsHeldUp(int runNumber) const;
+    /// Those of such runs, each as "channel\tlevel".
+    QSet<QString> AlarmsHeldUp(const QUuid& project) const;
     /// The `projectGuid` that it was started with; null while no script runs.
     QUuid CallerOfRunningScript() const;
 
@@ -84,7 +88,6 @@ private:
     std::deque<ScriptInfo> m_scripts;
     int m_runCounter = 0;
     int m_running = 0; ///< the first so many, each between two statements of the next
-    bool m_haveAlarmsPassed = false;
 };
 
 ScriptQueue& TheScriptQueue();
