@@ -33,6 +33,7 @@ protected:
     DriverAnswer GetDeviceInfo(const DriverCall& call) override;
     DriverAnswer PrepareMeasurement(const DriverCall& call) override;
     DriverAnswer GetData(const DriverCall& call) override;
+    DriverAnswer KeepAlive(const DriverCall& call) override;
     DriverAnswer EndMeasurement(const DriverCall& call) override;
 
     DriverAnswer ListAnalogOutputs(const DriverCall& call) override;
