@@ -133,29 +133,29 @@ struct ClockPair {
     }
 };
 
-/// By the recorder's newest scan, which may be a little old.
-std::optional<ClockPair> CompareClocks(const DriverCall& call, std::int64_t newest)
+/// By the recorder's newest scan at the time `asked`. Each answer may have been on its way for seconds.
+std::optional<ClockPair> CompareClocks(const DriverCall& call, std::int64_t newest, std::int64_t asked)
 {
     const std::optional<QByteArray> block = ReadScans(call, newest, 1);
-    const std::int64_t now = platform::Clock().UtcMilliseconds();
     if (!block)
         return std::nullopt;
     SmartDacBlockReader reader(*block, call.device.channelInfo);
     const std::optional<TimeValue> time = reader ? reader.NextScan() : std::nullopt;
     if (!time)
         return std::nullopt;
-    const ClockPair clocks{now, *time};
-    const double age = clocks.ProgramTimeBefore(0) - *time;
-    const bool isRight = std::abs(age) <= LongestDelay + call.device.deviceScanInterval;
-    return ClockPair{isRight ? now - std::llround(age * MillisecondsInSecond) : now, *time};
+    const TimeValue before = UtcMillisecondsToTimeValue(asked);
+    const TimeValue after = UtcMillisecondsToTimeValue(platform::Clock().UtcMilliseconds());
+    const bool isRight =
+        *time >= before - LongestDelay - call.device.deviceScanInterval && *time <= after + LongestDelay;
+    return ClockPair{isRight ? asked + std::llround((*time - before) * MillisecondsInSecond) : asked, *time};
 }
 
 /// The scans from the position to the end, and the position moves behind them. A reply may hold fewer than it was asked
 /// for. False when there are none.
-bool FetchScans(const DriverCall& call, std::int64_t& position, std::int64_t end, GapScans& gap,
+bool FetchScans(const DriverCall& call, std::int64_t& position, std::int64_t end, std::int64_t asked, GapScans& gap,
                 const std::stop_token& stop)
 {
-    const std::optional<ClockPair> clocks = CompareClocks(call, end - 1);
+    const std::optional<ClockPair> clocks = CompareClocks(call, end - 1, asked);
     MemoryScans scans;
     while (clocks && position < end && !stop.stop_requested()) {
         const std::optional<QByteArray> block = ReadScans(call, position, MostScansPerBlock);
@@ -297,10 +297,11 @@ bool SmartDacPoll::FindGap(const DriverCall& call)
 
 bool SmartDacPoll::FillGap(const DriverCall& call, const std::stop_token& stop)
 {
+    const std::int64_t asked = platform::Clock().UtcMilliseconds();
     const std::optional<MemoryState> memory = ReadMemoryState(call.index);
     if (!memory || *m_fillPosition >= memory->newest)
         return memory.has_value();
     GapScans gap(call.device.channelNames);
-    return FetchScans(call, *m_fillPosition, memory->newest, gap, stop) &&
+    return FetchScans(call, *m_fillPosition, memory->newest, asked, gap, stop) &&
            gap.Deliver(call.index, call.device.deviceScanInterval);
 }
