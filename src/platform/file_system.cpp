@@ -378,12 +378,4 @@ QString GetMountPoint(const QString& folder)
     });
 }
 
-bool IsWithin(const QString& folder, const QString& upper)
-{
-    return CallDriveOf(folder, [folder, upper] {
-        const QByteArray name = RealName(folder) + '/';
-        return name.startsWith(NativeName(upper) + '/');
-    });
-}
-
 } // namespace platform

@@ -51,7 +51,5 @@ bool IsOnNetworkDrive(const QString& path);
 
 /// Where the file system that the folder is on has been mounted; empty if there is no such folder.
 QString GetMountPoint(const QString& folder);
-/// Whether the folder is, or lies in, the upper one, which is named without links.
-bool IsWithin(const QString& folder, const QString& upper);
 
 } // namespace platform

@@ -33,6 +33,24 @@ QStringList NotedMountPoints()
     return noted;
 }
 
+/// Both without links.
+bool Holds(const QString& mountPoint, const QString& folder)
+{
+    return (folder + u'/').startsWith(mountPoint + u'/');
+}
+
+void Note(const QString& folder, std::uint64_t mountId)
+{
+    QString real = platform::ResolveLinks(ApplyPathSubstitutions(folder));
+    while (real.size() > 1 && !IsDirectory(real))
+        real.truncate(std::max<qsizetype>(real.lastIndexOf(u'/'), 1));
+    const QString now = platform::GetMountPoint(real);
+    if (now.isEmpty())
+        return;
+    const std::scoped_lock lock(drivesLock);
+    drives[WithTrailingSeparator(folder)] = {now, mountId};
+}
+
 platform::Drive* DriveOf(const QString& path)
 {
     return platform::FindDrive(ApplyPathSubstitutions(path));
@@ -42,34 +60,31 @@ platform::Drive* DriveOf(const QString& path)
 
 void NoteDrive(const QString& folder)
 {
-    QString real = platform::ResolveLinks(ApplyPathSubstitutions(folder));
-    while (real.size() > 1 && !IsDirectory(real))
-        real.truncate(std::max<qsizetype>(real.lastIndexOf(u'/'), 1));
-    const QString now = platform::GetMountPoint(real);
-    if (now.isEmpty())
-        return;
-    const std::scoped_lock lock(drivesLock);
-    drives[WithTrailingSeparator(folder)] = {now};
+    Note(folder, 0);
 }
 
 bool HasUnmountedDrive(const QString& folder)
 {
-    const QString real = ApplyPathSubstitutions(folder);
-    const std::uint64_t mountId = platform::GetMountId(real);
+    const std::uint64_t mountId = platform::GetMountId(ApplyPathSubstitutions(folder));
     std::unique_lock lock(drivesLock);
     const auto [known, knownId] = drives[WithTrailingSeparator(folder)];
     lock.unlock();
     // This is asked before each write, and to look for the mount point takes ten times as long.
     if (mountId != 0 && mountId == knownId)
         return false;
-    const QString now = platform::GetMountPoint(real);
-    if (now.isEmpty())
-        return false;
-    // Whatever is mounted there instead is a drive, too. A link may lead elsewhere by now.
-    if (known.size() > now.size() && platform::IsWithin(real, known) && platform::GetMountPoint(known) != known)
+    // A link may lead elsewhere by now.
+    const QString real = platform::ResolveLinks(ApplyPathSubstitutions(folder));
+    // What is there already is used without a drive. Only an empty mount point is not.
+    const auto awaitsDrive = [&](const QString& mountPoint) {
+        return mountPoint == real ? !FileExists(JoinPath(real, "*")) : Holds(mountPoint, real) && !IsDirectory(real);
+    };
+    if (std::ranges::any_of(platform::GetMissingMountPoints(), awaitsDrive))
         return true;
-    lock.lock();
-    drives[WithTrailingSeparator(folder)] = {now, mountId};
+    // Whatever is mounted there instead is a drive, too.
+    if (known.size() > platform::GetMountPoint(real).size() && Holds(known, real) &&
+        platform::GetMountPoint(known) != known)
+        return true;
+    Note(folder, mountId);
     return false;
 }
 
@@ -103,7 +118,7 @@ bool IsDriveAway(const QString& path)
     const QString folder = platform::ResolveLinks(ApplyPathSubstitutions(path));
     if (folder.isEmpty())
         return true;
-    const auto holdsIt = [&](const QString& mountPoint) { return (folder + u'/').startsWith(mountPoint + u'/'); };
+    const auto holdsIt = [&](const QString& mountPoint) { return Holds(mountPoint, folder); };
     const auto isLost = [&](const QString& mountPoint) {
         return holdsIt(mountPoint) && platform::GetMountPoint(mountPoint) != mountPoint;
     };

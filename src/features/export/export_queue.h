@@ -49,5 +49,5 @@ private:
     std::list<Entry> m_entries;
     std::vector<AwaitedExport> m_awaited;
     bool m_working = false;
-    bool m_isSilenceReported = false;
+    bool m_isAbsenceReported = false;
 };
