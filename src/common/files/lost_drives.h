@@ -2,8 +2,15 @@
 
 #include <QString>
 
-// Drives that are unmounted while the program uses them. What is written then would go into the folder that is left
-// under the drive, and be hidden when it is back. Any thread.
+// Drives that are silent, or not mounted. What is written while one is not mounted goes into the folder that is left
+// under it, and is hidden when it is back. Any thread. Which question to ask depends on what is to be done:
+//
+//   write into a folder                           HasUnmountedDrive
+//   put something there for good, as a batch      IsDriveAway, which also doubts a folder that is in use
+//   take a file that is not found for deleted     IsAway
+//   use the drive on a thread that serves others  IsAnswering, if that can wait until the drive is back;
+//                                                 IsDriveLate, if it is rather to fail in the end
+//   look in passing, or again and again           IsDriveSilent, which asks no drive
 
 /// Takes the drive that is now mounted where the folder is, or is to be, for the one on which it belongs.
 void NoteDrive(const QString& folder);
