@@ -48,8 +48,8 @@ bool StoreScreens(CProject& project)
     if (!::SaveConfiguration(project))
         return false;
     if (!project.IsRemoteView()) {
-        if (HasConnectedClients(project))
-            Connected<RemoteServer>().ZServNotifyProjectClients(project, ZCLIENT_MSG_CLOSE_PROJECT);
+        Connected<RemoteServer>().ZServNotifyConfigChanged(project);
+        Connected<RemoteServer>().ZServNotifyProjectClosed(project);
         return true;
     }
     const bool taken = Connected<RemoteClient>().ZClientSendMessage(
