@@ -107,6 +107,9 @@ bool PostViewCommand(const CProject& view, ZClientMessage message)
     switch (message) {
     case ZCLIENT_MSG_SAVE_LAYOUT:
         Post({.code = MF_CMD_SAVE_LAST_LAYOUT, .projectGuid = guid}, PostMode::UnlessQueuedForProject);
+        // The view closes for a change. The line may break before the server has it opened again.
+        Post({.code = MF_CMD_ZSERV_PROJECT_LOST, .value = view.remote.serverConnection + 1, .projectGuid = guid},
+             PostMode::UnlessQueuedForProject);
         return true;
     case ZCLIENT_MSG_CLOSE_PROJECT:
         Post({.code = MF_CMD_ZSERV_PROJECT_LOST, .projectGuid = guid}, PostMode::UnlessQueuedForProject);
