@@ -1,7 +1,6 @@
 #include "features/trend/paint/interaction/graph_zoom.h"
 
 #include "common/numbers/axis_scale.h"
-#include "common/time/clock.h"
 #include "engine/project/dataops/autofiles/auto_file_list.h"
 #include "engine/project/file/file_names.h"
 #include "engine/project/model/project.h"
@@ -99,7 +98,7 @@ std::optional<AxisRange> StepByTable(const GraphState& state, ZoomDirection dire
 
     double end = visible.end;
     if (direction == ZoomDirection::In)
-        end = TimeToAxis(state, GetLocalTimeSeconds() + span * RoomAfterNow);
+        end = TimeToAxis(state, GetRingExtent(state).now + span * RoomAfterNow);
     if (state.displayType == DisplayType::RelativeTime)
         end = std::max(end, TimeToAxis(state, AxisOrigin(state)) + span);
     if (state.showHistory)
@@ -289,7 +288,7 @@ void ResetZoom(GraphState& state, ResetRange range, TimeRange givenSection)
         state.xAutoScale = false;
     } else if (state.online) {
         const RingExtent ring = GetRingExtent(state);
-        state.sectionEnd = GetLocalTimeSeconds() - ScansBeforeNow * ring.interval;
+        state.sectionEnd = ring.now - ScansBeforeNow * ring.interval;
         state.sectionStart = state.sectionEnd - std::max(ring.scans, 1) * ring.interval;
     } else {
         state.sectionStart = state.startTime;

@@ -171,7 +171,7 @@ bool TouchesFileBeingRecorded(const GraphState& state, TimeRange range)
 void SetSectionAroundNow(GraphState& state, double span)
 {
     const RingExtent ring = GetRingExtent(state);
-    state.sectionStart = GetLocalTimeSeconds() - PresentAt * std::min(span, ring.scans * ring.interval);
+    state.sectionStart = ring.now - PresentAt * std::min(span, ring.scans * ring.interval);
     state.sectionEnd = state.sectionStart + span;
 }
 
@@ -268,6 +268,7 @@ RingExtent GetRingExtent(const GraphState& state)
         extent.firstTime = ring.times[(ring.scansWritten - extent.scans) % ring.capacity];
         extent.lastTime = ring.times[(ring.scansWritten - 1) % ring.capacity];
     }
+    extent.now = extent.scans > 0 && state.project.IsRemoteView() ? extent.lastTime : GetLocalTimeSeconds();
     return extent;
 }
 

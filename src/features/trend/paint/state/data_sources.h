@@ -71,6 +71,7 @@ struct RingExtent {
     int scans = 0; ///< that it holds
     TimeValue firstTime = 0;
     TimeValue lastTime = 0;
+    TimeValue now = 0;   ///< by the clock of its scans: that of a server may have another time zone
     double interval = 1; ///< seconds from one of its scans to the next
 };
 RingExtent GetRingExtent(const GraphState& state);
