@@ -260,6 +260,7 @@ void GraphView::ApplyHints(Flags<ProjectViewHint> hints)
     if (hints.Has(RestartOnline) && m_project->IsRemoteView() && FollowsNewScans(m_state))
         RestartRelativeAxis(m_state);
     if (hints.HasAny({DataChanged, SettingsChanged})) {
+        KeepAxes(m_state);
         FollowChannels();
         FollowDAF(m_state);
     }

@@ -352,13 +352,16 @@ TEST_F(TrendWindow, GroupTreeWheelAndAxisButtonsChooseWhatIsShown)
     EXPECT_EQ(chart.axisSlots[0]->channelNumber, 2);
 
     auto* next = Control(View(), GraphControls::IdAxisSpin).findChild<QAbstractButton*>();
-    for (const int expected : {3, 2}) {
+    for (const int expected : {3, 2, 3}) {
         QTest::mouseClick(next, Qt::LeftButton);
         EXPECT_EQ(chart.axisSlots[0]->channelNumber, expected);
     }
-    View().CallUpdate(ProjectViewHint::SettingsChanged);
-    Settle();
-    EXPECT_FALSE(chart.curves[0].drawn) << "the choice outlasts a change of settings";
+    for (const ProjectViewHint change : {ProjectViewHint::SettingsChanged, ProjectViewHint::DataChanged}) {
+        View().CallUpdate(change);
+        Settle();
+        EXPECT_FALSE(chart.curves[0].drawn) << "the choice outlasts a change of settings";
+        EXPECT_EQ(chart.axisSlots[0]->channelNumber, 3);
+    }
 
     QWheelEvent wheel(At(50, 50), {}, {}, {0, -120}, {}, {}, Qt::NoScrollPhase, false);
     QApplication::sendEvent(&View(), &wheel);
