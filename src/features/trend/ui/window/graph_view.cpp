@@ -151,9 +151,13 @@ std::optional<ViewSettings> GraphView::LayoutSettings() const
     GraphSettings settings = CaptureGraphSettings(m_state);
     settings.locked = locked;
     for (int screen = 0; screen < settings.screenCount; ++screen) {
+        GraphScreenSettings& stored = settings.screens[screen];
         if (const GroupManager* tree = m_controls.Tree(screen)) {
-            settings.screens[screen].groupPath = tree->GetChosenItemPath();
-            settings.screens[screen].channels = tree->GetSelectedChannels(true);
+            stored.groupPath = tree->GetChosenItemPath();
+            stored.channels = tree->GetSelectedChannels(true);
+        } else if (m_state.openSettings) { // the tree is made when the window is first drawn
+            stored.groupPath = m_state.openSettings->screens[screen].groupPath;
+            stored.channels = m_state.openSettings->screens[screen].channels;
         }
     }
     return ViewSettings{settings, {Frame()->customTitle, m_state.infoBar}};
