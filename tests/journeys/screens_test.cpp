@@ -699,6 +699,19 @@ TEST_F(ScreensJourney, TwoProjectsShareTheWindowAndFullScreenGivesWay)
     EXPECT_TRUE(bar.isHidden());
 }
 
+TEST_F(ScreensJourney, AScriptThatClosesOrEmptiesTheWindowKeepsNoLaterScreenFromIt)
+{
+    const ScreenDesign design{{ButtonItem(0, "Own", SWButtonAction::LogEvent)}, {}};
+    Show(project, design);
+    Connected<DockingBars>().CloseStatusWindow();
+    EXPECT_TRUE(bar.isHidden());
+    Show(project, design);
+    EXPECT_EQ(bar.ProcessView().ProjectTabs().count(), 1);
+    bar.Reset();
+    Connected<StatusWindow>().RemoveStatusBarLinks(project, true);
+    EXPECT_TRUE(bar.isHidden());
+}
+
 TEST_F(ScreensJourney, ScriptsDrawIntoTheWindowAndHearOfClicks)
 {
     const auto answer = [](const QString& code) {

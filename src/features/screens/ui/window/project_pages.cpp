@@ -154,14 +154,23 @@ void ProjectPages::OpenStatusBarLinks(CProject& project)
     m_bar.Redraw();
 }
 
+/// A script may have closed the bar, and all pages with it.
+bool ProjectPages::HasPage(const CProject& project) const
+{
+    const auto found = m_handles.find(&project);
+    return found != m_handles.end() && !m_bar.HasClosedSince(found->second);
+}
+
 void ProjectPages::RemoveStatusBarLinks(CProject& project)
 {
+    const bool hadPage = HasPage(project);
     const auto entry = m_handles.extract(&project);
     if (entry.empty())
         return;
     m_bar.RemoveCommandList(entry.mapped());
     m_bar.RemoveProjectTab(entry.mapped());
-    m_bar.Close();
+    if (hadPage)
+        m_bar.Close();
 }
 
 void ProjectPages::RefreshStatusBarItems(CProject& project)

@@ -13,7 +13,7 @@ public:
     /// Shows the project's screens, if it has any, and gives the sliders' targets their start values.
     void OpenStatusBarLinks(CProject& project);
     void RemoveStatusBarLinks(CProject& project);
-    bool HasPage(const CProject& project) const { return m_handles.contains(&project); }
+    bool HasPage(const CProject& project) const;
     /// After the project's configuration has changed. The page and the sliders stay as the user has set them.
     void RefreshStatusBarItems(CProject& project);
     /// Unless forced, only while the project's own list is shown.

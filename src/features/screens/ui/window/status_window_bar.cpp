@@ -81,8 +81,10 @@ void StatusWindowBar::Close()
 {
     if (m_openCount == 0)
         return;
-    if (--m_openCount == 0)
+    if (--m_openCount == 0) {
+        m_firstHandle = m_nextHandle;
         Reset();
+    }
     UpdateVisibility();
     Redraw();
 }

@@ -33,6 +33,8 @@ public:
     /// The bar shows while anybody has it open, unless the user has hidden it. The last to close it empties it.
     void Open();
     void Close();
+    /// Whether it has been closed for all since that list was added.
+    bool HasClosedSince(int handle) const { return handle < m_firstHandle; }
     /// The user's last setting has changed.
     void UpdateVisibility();
     /// In full-screen mode the bar gives way to another window, until `CheckReshow` finds none left.
@@ -133,6 +135,7 @@ private:
     std::vector<SWTabInfo> m_tabs;
     EditedScreen* m_edited = nullptr;
     int m_nextHandle = 0;
+    int m_firstHandle = 0; ///< since the bar was last closed
     int m_nextCommandId = 0;
     int m_nextTabId = 0;
     int m_openCount = 0;
