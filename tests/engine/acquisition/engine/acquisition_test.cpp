@@ -1567,7 +1567,6 @@ TEST_F(Acquisition, TheOutputForDeviceErrorsMovesWithItsSetting)
 {
     ScriptedDevice& relays = engine.devices.AddScripted();
     relays.OfferIo(0, 2, 0);
-    relays.Record().inUse = true;
     const auto choose = [](const QString& output) {
         ChangeSettings([&](BaseConfigInfo& settings) { settings.messages.deviceErrorOutput = output; });
     };
