@@ -38,6 +38,11 @@ struct Level {
 
     bool Has(AlarmLevelFlag flag) const { return settings.flags.Has(flag); }
     bool HasValue() const { return index < StandardLevelCount && channel.run.current.IsValid(); }
+    /// It was acknowledged, and is raised again after its delay if it still stands.
+    bool ComesAgain() const
+    {
+        return Has(ALARM_FLAG_RETRIGGER_PENDING) && Has(ALARM_FLAG_RETRIGGER_AFTER_ACK) && state.delay != 0;
+    }
 };
 
 void TrackPeak(const Level& level)
@@ -296,8 +301,7 @@ void AlarmPass::Advance(const Level& level, bool forced)
         // A simulation that meets a standing alarm has nothing to raise, and would keep it on for ever.
         if (forced)
             level.settings.flags.Clear(ALARM_FLAG_SIMULATE);
-        const bool retriggers = level.Has(ALARM_FLAG_RETRIGGER_PENDING) && state.delay != 0 &&
-                                m_scanTime - state.conditionStart >= state.delay;
+        const bool retriggers = level.ComesAgain() && m_scanTime - state.conditionStart >= state.delay;
         if (retriggers)
             Retrigger(level);
         KeepActive(level, retriggers);
@@ -341,6 +345,7 @@ void AlarmPass::Raise(const Level& level)
             state.outputs[slot] = {.setTime = m_scanTime}; // for the pass over the outputs, several scans later perhaps
     }
 
+    state.alarmId = -1; // That is of an earlier alarm, which must not come to life again.
     if (level.Has(ALARM_FLAG_HAS_MESSAGE))
         Enter(level);
     else
@@ -373,6 +378,9 @@ void AlarmPass::Resume(const Level& level)
     state.extremeValue = ValueNotSet;
     TrackPeak(level);
     m_earliestRaise = m_scanTime;
+    // The acknowledgement has ended it for the lists and files, and its next start has yet to come.
+    if (level.ComesAgain())
+        return;
     if (const AckState before = state.ackState; level.Has(ALARM_FLAG_HAS_MESSAGE) && before != AckState::None) {
         Enter(level);
         state.ackState = before;
