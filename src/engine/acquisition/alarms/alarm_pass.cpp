@@ -530,17 +530,3 @@ void ShiftAlarmDelays(CProject& project, double jump)
         }
     }
 }
-
-void LogActiveAlarmsAsEnded(CProject& project)
-{
-    AlarmLines lines;
-    std::unique_lock lock(ChannelAlarmLock());
-    for (const Channel& channel : project.channels) {
-        for (int level = 0; level < AlarmLevelCount; ++level) {
-            if (channel.run.levels[level].active && channel.settings.levels[level].flags.Has(ALARM_FLAG_LOG))
-                FormatChannelValueLine(lines, project, channel, level, {.kind = AlarmLineKind::Cleared});
-        }
-    }
-    lock.unlock();
-    SaveAlarms(project, lines, 0, AlarmFileOwner::None);
-}

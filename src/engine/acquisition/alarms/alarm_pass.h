@@ -20,8 +20,5 @@ void CheckChannelAlarms(CProject& project, TimeValue scanTime, std::span<std::ui
 /// For a loop over all levels that are on: has the memory of those behind the position brought to the processor.
 void FetchAlarmLevels(const ChannelList& channels, int position);
 
-/// Writes the closing line of every logged level that is still active, for a project that stops.
-void LogActiveAlarmsAsEnded(CProject& project);
-
 /// The clock was set: the delays that are running keep the time they have left. Measurement thread.
 void ShiftAlarmDelays(CProject& project, double jump);

@@ -106,6 +106,22 @@ void SaveAlarms(CProject& project, const AlarmLines& lines, TimeValue time, Alar
                         .flags = SaveFlag::Mergeable});
 }
 
+void LogActiveAlarmsAsEnded(CProject& project, const QSet<int>& remainingChannels)
+{
+    AlarmLines lines;
+    std::unique_lock lock(ChannelAlarmLock());
+    for (const Channel& channel : project.channels) {
+        if (remainingChannels.contains(channel.settings.uniqueId))
+            continue;
+        for (int level = 0; level < AlarmLevelCount; ++level) {
+            if (channel.run.levels[level].active && channel.settings.levels[level].flags.Has(ALARM_FLAG_LOG))
+                FormatChannelValueLine(lines, project, channel, level, {.kind = AlarmLineKind::Cleared});
+        }
+    }
+    lock.unlock();
+    SaveAlarms(project, lines, 0, AlarmFileOwner::None);
+}
+
 QStringList ListAlarmFiles(const QString& path, TimeValue from, TimeValue to)
 {
     // Not GetSpecificFiles, which would move the program's current folder from any thread.

@@ -4,6 +4,7 @@
 
 #include "engine/project/alarms/alarm_lines.h"
 
+#include <QSet>
 #include <QStringList>
 
 #include <functional>
@@ -16,6 +17,9 @@ enum class AlarmFileOwner {
 /// Hands the lines to the save manager, for the files of the month of `time`; 0 means now.
 void SaveAlarms(CProject& project, const AlarmLines& lines, TimeValue time = 0,
                 AlarmFileOwner owner = AlarmFileOwner::Project);
+/// Writes the closing line of every logged alarm that is still active, for a project that stops or for channels that
+/// go. The others are given by their unique ids.
+void LogActiveAlarmsAsEnded(CProject& project, const QSet<int>& remainingChannels = {});
 
 /// The alarm file of that month for a project or alarm-file path.
 QString MakeMonthlyAlarmFileName(const QString& path, TimeValue time);

@@ -16,6 +16,7 @@
 #include "engine/devices/device_hooks.h"
 #include "engine/devices/io_lists/io_lists.h"
 #include "engine/project/alarms/alarm_backup_file.h"
+#include "engine/project/alarms/alarm_files.h"
 #include "engine/project/change/change_log.h"
 #include "engine/project/daf/daf_transfer.h"
 #include "engine/project/dataops/autofiles/auto_file_list.h"
@@ -411,6 +412,9 @@ StartResult ChangeRunningProject(CProject& project, CProject& configuration, Tak
     const QSet<QString> usedOutputs = Connected<DeviceMeasurementHooks>().UsedAnalogOutputs();
     {
         const ProjectLock hold(project);
+        // No later scan knows of the alarms of removed channels.
+        if (const std::vector<int> ids = ChannelIds(configuration); project.IsMeasuring())
+            LogActiveAlarmsAsEnded(project, {ids.begin(), ids.end()});
         renamed = Apply(project, configuration, std::move(channels), *followed);
         if (*followed == TakeMath::Yes)
             hasDeviceData = OnChannelConfigChanged(project);
