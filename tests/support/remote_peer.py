@@ -232,8 +232,8 @@ def spoil(port):
     threading.Thread(target=lambda: [far.socket.sendall(data) for data in iter(lambda: near.recv(65536), b"")], daemon=True).start()
     while (scans := Frame(far.stream)).code != 16:
         near.sendall(scans.head + scans.extension + scans.payload)
-    # The first three end the watch or the link, as they should.
-    for code in [code for code in [*range(37), 132] if code not in (0, 1, 10, 9)]:
+    # The first four end the watch or the link, as they should.
+    for code in [code for code in [*range(37), 132] if code not in (0, 1, 8, 10, 9)]:
         for _ in range(40):
             near.sendall(frame(code, nonsense(dice, scans.payload), scans.guid, odd_number(dice), odd_number(dice)))
     near.sendall(frame(14, b"1,15,0,0,1\nSpoiled\n\0"))
