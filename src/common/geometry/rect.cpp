@@ -41,6 +41,6 @@ std::vector<Point> GetLinePoints(Point start, Point end)
     std::vector<Point> points{start};
     for (int step = 1; step <= steps; ++step)
         points.push_back(
-            {static_cast<int>(start.x + step * dx / steps), static_cast<int>(start.y + step * dy / steps)});
+            {start.x + static_cast<int>(step * dx / steps), start.y + static_cast<int>(step * dy / steps)});
     return points;
 }

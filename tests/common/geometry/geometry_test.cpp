@@ -24,6 +24,7 @@ TEST(Geometry, CentresRectanglesAndWalksLines)
 
     EXPECT_EQ(GetLinePoints({0, 0}, {4, 2}), (std::vector<Point>{{0, 0}, {1, 0}, {2, 1}, {3, 1}, {4, 2}}));
     EXPECT_EQ(GetLinePoints({0, 3}, {2, 0}), (std::vector<Point>{{0, 3}, {0, 2}, {1, 1}, {2, 0}}));
+    EXPECT_EQ(GetLinePoints({0, 2}, {4, 0}), (std::vector<Point>{{0, 2}, {1, 2}, {2, 1}, {3, 1}, {4, 0}}));
     EXPECT_EQ(GetLinePoints({2, 5}, {2, 5}), (std::vector<Point>{{2, 5}}));
 }
 
