@@ -307,14 +307,13 @@ bool HistoryReader::MergeGoingLine(const AlarmHistoryListInfo& going)
     if (found == m_positions.end())
         return false;
     AlarmHistoryListInfo& alarm = m_list[found->second];
-    if (m_from > going.endTime) {
-        alarm = {};
-        m_positions.erase(found);
-        return true;
-    }
     alarm.endTime = going.endTime;
     alarm.peakValue = going.peakValue;
     alarm.endOffset = m_lineEnd;
+    if (!TouchesRange(alarm)) {
+        alarm = {};
+        m_positions.erase(found);
+    }
     return true;
 }
 
