@@ -6,16 +6,12 @@
 #include "engine/acquisition/engine/zel.h"
 #include "engine/acquisition/manager/da_manager.h"
 #include "engine/acquisition/measurement/data_reduction.h"
-#include "engine/devices/commands/command_processor.h"
-#include "engine/devices/commands/device_command_block.h"
-#include "engine/devices/table/device_interface_data.h"
 #include "engine/project/logging/logging_means.h"
 #include "engine/project/math/math_preparation.h"
 #include "engine/project/model/interfaces/measurement_control.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/state/scan_history.h"
 #include "engine/project/recording/writing/save_data.h"
-#include "engine/project/thermal/image_file_names.h"
 
 #include <algorithm>
 
@@ -27,16 +23,6 @@ void AnnouncePauseChange(CProject& project)
 {
     project.run.jobs.Set(ProjectJob::RefreshTitles);
     TheDAManager().UpdateRunningProjects();
-}
-
-void StopRecorder(CProject& project, ScanDeviceEntry& entry)
-{
-    if (entry.thermalRecorder == 0)
-        return;
-    DeviceCommandBlock block(DEV_CMD_IR_STOP_RECORDING, entry.deviceIndex);
-    block.recorder = entry.thermalRecorder;
-    ProcessDeviceCommand(&project, block);
-    entry.thermalRecorder = 0;
 }
 
 } // namespace
@@ -81,27 +67,6 @@ bool ContinueProject(CProject& project)
     WakeMeasurement();
     AnnouncePauseChange(project);
     return true;
-}
-
-void StartIRRecording(CProject& project)
-{
-    StopIRRecording(project);
-    AssignIRImageFiles(project, ImageFileChange::NamesOnly);
-    for (ScanDeviceEntry& entry : project.scanDevices) {
-        if (entry.deviceIndex < 0 || entry.thermalImageFile.isEmpty())
-            continue;
-        DeviceCommandBlock block(DEV_CMD_IR_START_RECORDING, entry.deviceIndex);
-        block.fileName = entry.thermalImageFile;
-        block.value = project.settings.interval.seconds;
-        ProcessDeviceCommand(&project, block);
-        entry.thermalRecorder = block.recorder;
-    }
-}
-
-void StopIRRecording(CProject& project)
-{
-    for (ScanDeviceEntry& entry : project.scanDevices)
-        StopRecorder(project, entry);
 }
 
 void UpdateExternalControl()

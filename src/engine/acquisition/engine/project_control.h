@@ -52,9 +52,5 @@ void StopAllProjects(bool keepResumeFile, bool audit);
 bool PauseProject(CProject& project);
 bool ContinueProject(CProject& project);
 
-/// The recordings of the thermal cameras among the project's scan devices.
-void StartIRRecording(CProject& project);
-void StopIRRecording(CProject& project);
-
 /// Notes whether any running project is started or stopped by a digital input.
 void UpdateExternalControl();

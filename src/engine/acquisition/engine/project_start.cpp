@@ -63,6 +63,7 @@
 #include "engine/project/scan/history_buffers.h"
 #include "engine/project/scan/scan_devices.h"
 #include "engine/project/scan/time_base.h"
+#include "engine/project/thermal/image_file_names.h"
 #include "engine/settings/messages/messages.h"
 #include "engine/settings/program/settings.h"
 

@@ -69,6 +69,7 @@
 #include "engine/project/saving/project_upkeep.h"
 #include "engine/project/saving/save_manager.h"
 #include "engine/project/scan/scan_devices.h"
+#include "engine/project/thermal/image_file_names.h"
 #include "engine/settings/messages/messages.h"
 #include "engine/settings/program/settings.h"
 #include "engine/settings/users/user_access.h"

@@ -15,6 +15,8 @@
 #include "engine/audit/audit_trail.h"
 #include "engine/devices/device_hooks.h"
 #include "engine/devices/io_lists/io_lists.h"
+#include "engine/devices/table/device_table.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/project/alarms/alarm_backup_file.h"
 #include "engine/project/alarms/alarm_files.h"
 #include "engine/project/change/change_log.h"
@@ -420,6 +422,9 @@ StartResult ChangeRunningProject(CProject& project, CProject& configuration, Tak
             hasDeviceData = OnChannelConfigChanged(project);
         else if (devices)
             DeviceChannelCheck(project);
+        const auto isCamera = [](int device) { return IsThermalCameraType(GetDevice(device).type); };
+        if (devices && std::ranges::any_of(devices->added, isCamera))
+            StartIRRecording(project);
     }
     ResetUnusedOutputs(project, usedOutputs);
     PaintBetweenSteps();

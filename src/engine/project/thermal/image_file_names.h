@@ -33,3 +33,7 @@ enum class ImageFileChange {
 
 /// Names the image file of each camera after the online data file.
 void AssignIRImageFiles(CProject& project, ImageFileChange change);
+
+/// Begins the recording of each camera, or goes on behind the images that it has recorded.
+void StartIRRecording(CProject& project);
+void StopIRRecording(CProject& project);
