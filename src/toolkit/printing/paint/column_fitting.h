@@ -1,8 +1,11 @@
 #pragma once
 
+#include <QRect>
 #include <QString>
 
 #include <vector>
+
+class QPainter;
 
 /// A column of a table on paper. All lengths are in one unit of the caller's.
 struct PrintedColumn {
@@ -15,5 +18,9 @@ struct PrintedColumn {
 bool IsWording(const QString& text);
 
 /// For a table that is wider than the paper: takes from its columns what they do not need, then cuts the longest texts,
-/// so that no column is lost while there is room for the others. `character` is the width of one.
+/// so that no column is lost while there is room for the others. `character` is the width of one. Without that room the
+/// table stays wider, and is to be printed smaller.
 void FitColumns(std::vector<PrintedColumn>& columns, int paperWidth, int character);
+
+/// Makes the painter draw smaller where a table is wider than its area. Gives the area in the painter's new pixels.
+QRect ShrinkTable(QPainter& painter, const QRect& area, int tableWidth);

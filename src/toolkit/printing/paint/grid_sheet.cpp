@@ -56,11 +56,21 @@ LayoutTextMetrics MetricsOf(QPainter& painter)
     return metrics;
 }
 
+/// In characters.
+int WidthOf(const GridInfo& table)
+{
+    return std::accumulate(table.columns.begin(), table.columns.end(), 0,
+                           [](int sum, const GridColumnInfo& column) { return sum + column.width; });
+}
+
 int RowsIn(QPainter& painter, const OutputArea& area, const GridInfo& table)
 {
+    const PainterState state(painter);
     area.Select(painter);
+    const LayoutTextMetrics metrics = MetricsOf(painter);
+    const QRect place = ShrinkTable(painter, area.rect, WidthOf(table) * metrics.characterWidth);
     const int reserved = 1 + (table.title.isEmpty() ? 0 : TitleRows);
-    return std::max(area.rect.height() / MetricsOf(painter).rowHeight - reserved, 1);
+    return std::max(place.height() / metrics.rowHeight - reserved, 1);
 }
 
 void PrintCell(QPainter& painter, Rect cell, GridItemInfo text, int decimalOffset)
@@ -174,9 +184,8 @@ void GridSheetContent::FitColumns(QPainter& painter, const OutputArea& area)
         return goesOn ? GetTextWidth(painter, text) / character + 1 : 0;
     };
     const int paperWidth = area.rect.width() / character;
-    const auto addWidth = [](int sum, const GridColumnInfo& column) { return sum + column.width; };
     for (GridInfo& table : m_tables) {
-        if (std::accumulate(table.columns.begin(), table.columns.end(), 0, addWidth) <= paperWidth)
+        if (WidthOf(table) <= paperWidth)
             continue;
         std::vector<PrintedColumn> columns;
         for (const GridColumnInfo& column : table.columns)
@@ -197,8 +206,9 @@ bool GridSheetContent::PrintPage(QPainter& painter, const OutputArea& area, int 
     const LayoutTextMetrics metrics = MetricsOf(painter);
     const int marginX = metrics.lineHeight / 4;
     const int marginY = metrics.lineHeight / 8;
-    int x = area.rect.left();
-    int y = area.rect.top();
+    const QRect place = ShrinkTable(painter, area.rect, WidthOf(table) * metrics.characterWidth);
+    int x = place.left();
+    int y = place.top();
     std::vector<int> xs{x - marginX};
     std::vector<int> ys{y - marginY};
 
@@ -208,7 +218,7 @@ bool GridSheetContent::PrintPage(QPainter& painter, const OutputArea& area, int 
     }
     ys.push_back(y - marginY);
     for (const GridColumnInfo& column : table.columns) {
-        const int right = std::min(x + column.width * metrics.characterWidth, area.rect.right() + 1);
+        const int right = std::min(x + column.width * metrics.characterWidth, place.right() + 1);
         PrintCell(painter, {x, y, right - 1, y + metrics.rowHeight}, column.header, 0);
         x = right;
         xs.push_back(x - marginX);
@@ -216,7 +226,7 @@ bool GridSheetContent::PrintPage(QPainter& painter, const OutputArea& area, int 
     y += metrics.rowHeight;
     ys.push_back(y - marginY);
     for (qsizetype row = firstRow; row < firstRow + rowCount; ++row) {
-        PrintRow(painter, index, row, {area.rect.left(), y, area.rect.right() + 1, y + metrics.rowHeight});
+        PrintRow(painter, index, row, {place.left(), y, place.right() + 1, y + metrics.rowHeight});
         TraceRow(table, row);
         y += metrics.rowHeight;
         ys.push_back(y - marginY);
