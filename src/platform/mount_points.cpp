@@ -3,6 +3,7 @@
 #include "platform/drive_calls.h"
 #include "platform/native_names.h"
 
+#include <QDir>
 #include <QFile>
 
 #include <algorithm>
@@ -24,9 +25,9 @@ QStringList ReadMountPoints(const char* table)
     const std::unique_ptr<FILE, decltype(&endmntent)> file(setmntent(table, "re"), &endmntent);
     std::array<char, 4096> line;
     for (mntent entry; file && getmntent_r(file.get(), &entry, line.data(), line.size());) {
-        // Swap space has none.
+        // Swap space has none. In a list written by hand, a slash may follow.
         if (entry.mnt_dir[0] == '/')
-            mountPoints += QFile::decodeName(entry.mnt_dir);
+            mountPoints += QDir::cleanPath(QFile::decodeName(entry.mnt_dir));
     }
     return mountPoints;
 }

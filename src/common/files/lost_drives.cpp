@@ -74,9 +74,11 @@ bool HasUnmountedDrive(const QString& folder)
         return false;
     // A link may lead elsewhere by now.
     const QString real = platform::ResolveLinks(ApplyPathSubstitutions(folder));
-    // What is there already is used without a drive. Only an empty mount point is not.
+    // A mount point that is in use without a drive needs none, also for folders that are yet to be made there. A folder
+    // that is there already tells so even where the mount point may not be listed.
     const auto awaitsDrive = [&](const QString& mountPoint) {
-        return mountPoint == real ? !FileExists(JoinPath(real, "*")) : Holds(mountPoint, real) && !IsDirectory(real);
+        return Holds(mountPoint, real) && (mountPoint == real || !IsDirectory(real)) &&
+               !FileExists(JoinPath(mountPoint, "*"));
     };
     if (std::ranges::any_of(platform::GetMissingMountPoints(), awaitsDrive))
         return true;
