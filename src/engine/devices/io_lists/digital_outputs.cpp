@@ -192,11 +192,18 @@ bool CanBeRenewed(const DigitalOutputInfo& output)
            device.EffectiveSuspendMode() == SuspendMode::Running;
 }
 
+/// Also one that was to change while its device was not in use: that has not even been sent.
+bool IsUnconfirmed(const OutputRecord& record)
+{
+    const bool isOwed = record.isOn != record.isSentOn && !record.blocking.Has(OutputBlocking::Always);
+    return isOwed || record.delivery == Delivery::Sent;
+}
+
 std::set<int> DevicesWithUnconfirmedOutputs()
 {
     std::set<int> devices;
     for (const DigitalOutputInfo& output : DigitalOutputList()) {
-        if (RecordOf(output).delivery == Delivery::Sent && CanBeRenewed(output))
+        if (IsUnconfirmed(RecordOf(output)) && CanBeRenewed(output))
             devices.insert(output.deviceIndex);
     }
     return devices;
@@ -205,7 +212,7 @@ std::set<int> DevicesWithUnconfirmedOutputs()
 void ForceUnconfirmedOutputs(int deviceIndex)
 {
     for (const DigitalOutputInfo& output : DigitalOutputList())
-        RecordOf(output).isForced |= output.deviceIndex == deviceIndex && RecordOf(output).delivery == Delivery::Sent;
+        RecordOf(output).isForced |= output.deviceIndex == deviceIndex && IsUnconfirmed(RecordOf(output));
 }
 
 /// They take locks of their own, and so are asked without that of the list.

@@ -1570,15 +1570,24 @@ TEST_F(Acquisition, TheOutputForDeviceErrorsMovesWithItsSetting)
     const auto choose = [](const QString& output) {
         ChangeSettings([&](BaseConfigInfo& settings) { settings.messages.deviceErrorOutput = output; });
     };
-    choose("ADC - 2: DO1");
-    Start();
-    meter.Record().reported = true;
-    UpdateMessageOutput();
-    ASSERT_TRUE(relays.DigitalOutput(0));
-    choose("ADC - 2: DO2");
-    ReplaceMessageOutput("ADC - 2: DO1");
-    EXPECT_FALSE(relays.DigitalOutput(0));
-    EXPECT_TRUE(relays.DigitalOutput(1));
+    for (const bool inUse : {true, false}) {
+        relays.Record().inUse = inUse;
+        const auto serveIdleDevices = [] { RenewUnconfirmedOutputs([](const auto&) { return true; }); };
+        choose("ADC - 2: DO1");
+        Start();
+        meter.Record().reported = true;
+        UpdateMessageOutput();
+        serveIdleDevices();
+        ASSERT_TRUE(relays.DigitalOutput(0));
+        choose("ADC - 2: DO2");
+        ReplaceMessageOutput("ADC - 2: DO1");
+        serveIdleDevices();
+        EXPECT_FALSE(relays.DigitalOutput(0));
+        EXPECT_TRUE(relays.DigitalOutput(1));
+        engine.Stop(*project);
+        serveIdleDevices();
+        EXPECT_FALSE(relays.DigitalOutput(1));
+    }
 }
 
 TEST_F(Acquisition, ItsStartSwitchesOffWhatAKilledProgramHasLeftOn)
