@@ -4,7 +4,6 @@
 #include "platform/stop_signal.h"
 #include "toolkit/lists/list_cell_painting.h"
 #include "toolkit/lists/x_list_ctrl.h"
-#include "toolkit/paint/primitives.h"
 #include "toolkit/paint/qt_geometry.h"
 #include "toolkit/paint/text_drawing.h"
 #include "toolkit/paint/widget_drawing.h"
@@ -67,10 +66,8 @@ bool ListPrinter::GoesOn(qint64 rowsPrinted)
 int ListPrinter::Paginate(QPainter& painter, const OutputArea& first, const OutputArea& following)
 {
     const auto rowsIn = [&](const OutputArea& area) {
-        const PainterState state(painter);
         area.Select(painter);
-        const Metrics metrics = Measure(painter, area.rect.width());
-        return metrics.RowsIn(Place(painter, area, metrics));
+        return Measure(painter, area.rect.width()).RowsIn(area.rect);
     };
     m_paging = {rowsIn(first), rowsIn(following)};
     return m_paging.PageCount(std::ssize(m_rows));
@@ -115,12 +112,6 @@ std::vector<int> ListPrinter::FitToPaper(const QPainter& painter, const Metrics&
     return widths;
 }
 
-/// Rows of several lines are not as wide as all their columns.
-QRect ListPrinter::Place(QPainter& painter, const OutputArea& area, const Metrics& metrics) const
-{
-    return m_options.lineBreakColumns.empty() ? ShrinkTable(painter, area.rect, metrics.TableWidth()) : area.rect;
-}
-
 bool ListPrinter::PrintPage(QPainter& painter, const OutputArea& area, int page)
 {
     if (m_rows.empty())
@@ -128,7 +119,9 @@ bool ListPrinter::PrintPage(QPainter& painter, const OutputArea& area, int page)
     if (!GoesOn(m_paging.FirstRowOf(page)))
         return false;
     const Metrics metrics = Measure(painter, area.rect.width());
-    QRect band(Place(painter, area, metrics).topLeft(), QSize(metrics.TableWidth(), metrics.lineHeight));
+    if (m_options.lineBreakColumns.empty())
+        CondenseTable(painter, area.rect, metrics.TableWidth());
+    QRect band(area.rect.topLeft(), QSize(metrics.TableWidth(), metrics.lineHeight));
     painter.fillRect(band | QRect(band.topLeft(), GetTextExtentSize(painter, m_title)), ToQColor(BandColor));
     TextOutString(painter, band.left(), band.top(), m_title);
 

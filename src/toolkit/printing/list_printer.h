@@ -42,7 +42,6 @@ private:
 
     Metrics Measure(const QPainter& painter, int paperWidth);
     std::vector<int> FitToPaper(const QPainter& painter, const Metrics& metrics, int paperWidth);
-    QRect Place(QPainter& painter, const OutputArea& area, const Metrics& metrics) const;
     void PrintRow(QPainter& painter, const Metrics& metrics, qint64 index, const QRect& rect) const;
     std::size_t CellOf(qint64 index, std::size_t column) const { return index * m_columns.size() + column; }
     bool GoesOn(qint64 rowsPrinted);

@@ -19,8 +19,8 @@ bool IsWording(const QString& text);
 
 /// For a table that is wider than the paper: takes from its columns what they do not need, then cuts the longest texts,
 /// so that no column is lost while there is room for the others. `character` is the width of one. Without that room the
-/// table stays wider, and is to be printed smaller.
+/// table stays wider, for `CondenseTable`.
 void FitColumns(std::vector<PrintedColumn>& columns, int paperWidth, int character);
 
-/// Makes the painter draw smaller where a table is wider than its area. Gives the area in the painter's new pixels.
-QRect ShrinkTable(QPainter& painter, const QRect& area, int tableWidth);
+/// Makes the painter draw narrower where a table is wider than its area. Gives the area in the painter's new pixels.
+QRect CondenseTable(QPainter& painter, QRect area, int tableWidth);

@@ -65,12 +65,9 @@ int WidthOf(const GridInfo& table)
 
 int RowsIn(QPainter& painter, const OutputArea& area, const GridInfo& table)
 {
-    const PainterState state(painter);
     area.Select(painter);
-    const LayoutTextMetrics metrics = MetricsOf(painter);
-    const QRect place = ShrinkTable(painter, area.rect, WidthOf(table) * metrics.characterWidth);
     const int reserved = 1 + (table.title.isEmpty() ? 0 : TitleRows);
-    return std::max(place.height() / metrics.rowHeight - reserved, 1);
+    return std::max(area.rect.height() / MetricsOf(painter).rowHeight - reserved, 1);
 }
 
 void PrintCell(QPainter& painter, Rect cell, GridItemInfo text, int decimalOffset)
@@ -206,7 +203,7 @@ bool GridSheetContent::PrintPage(QPainter& painter, const OutputArea& area, int 
     const LayoutTextMetrics metrics = MetricsOf(painter);
     const int marginX = metrics.lineHeight / 4;
     const int marginY = metrics.lineHeight / 8;
-    const QRect place = ShrinkTable(painter, area.rect, WidthOf(table) * metrics.characterWidth);
+    const QRect place = CondenseTable(painter, area.rect, WidthOf(table) * metrics.characterWidth);
     int x = place.left();
     int y = place.top();
     std::vector<int> xs{x - marginX};
