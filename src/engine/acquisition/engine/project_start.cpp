@@ -289,8 +289,10 @@ void RenewOutputs(const CProject& project)
     for (const QString& name : names)
         anyToSend |= RenewUnknownDigitalOutput(name);
     for (const ScanDeviceEntry& entry : project.scanDevices) {
-        if (entry.deviceIndex >= 0 && !IsScannedByRunningProject(entry.deviceIndex, &project))
+        if (entry.deviceIndex >= 0 && !IsScannedByRunningProject(entry.deviceIndex, &project)) {
             anyToSend |= RenewDigitalOutputsLeftOn(entry.deviceIndex);
+            RenewAnalogOutputs(entry.deviceIndex); // the first poll writes them
+        }
     }
     if (anyToSend)
         SetDigitalOutputs();

@@ -85,8 +85,9 @@ bool WriteAnalogOutputByName(const QString& name, float value);
 void ResetUnusedAnalogOutputs();
 /// For writes that have failed and are not repeated, and later for those that succeed. A 0 stays due.
 void NoteAnalogOutputsLost(std::span<const AnalogOutputItem> items, bool areLost = true);
-/// True when a 0 is due at the device; its next write takes it.
-bool RenewLostResets(int deviceIndex);
+/// For a device that may have lost its outputs: the next values are written whatever their dead band. True when a 0 is
+/// due; the next write takes it.
+bool RenewAnalogOutputs(int deviceIndex);
 /// Writes the zeros that are due at devices outside the measurement. One that is away takes its whole time-out, and is
 /// left out unless `mayWaitFor` agrees.
 void RenewAnalogResets(const std::function<bool(const DeviceInterfaceData&)>& mayWaitFor);
