@@ -30,32 +30,37 @@ bool IsFull(const DeviceInterfaceData& device)
     return std::ssize(device.digitalOutputs) >= MaxOutputJobs;
 }
 
-/// The jobs of a suspended device wait until it is resumed.
-bool IsSuspended(const DeviceInterfaceData& device)
+/// Its jobs wait until it is resumed or reached again. Then the last states and values count.
+bool IsAway(const DeviceInterfaceData& device)
 {
-    return device.measurementHold == OutputState::Waiting && device.suspendAtStart != SuspendMode::Running;
+    return device.suspendAtStart != SuspendMode::Running || device.lastStatus == DEV_STATUS_ERROR;
 }
 
-bool JoinWaitingJob(DeviceInterfaceData& device, const DigitalOutputGroup& change)
+/// Has the newest waiting job for the same outputs, if any, do this one's work, too.
+bool JoinWaitingJob(DeviceInterfaceData& device, const DeviceOutputInfo& job)
 {
     std::deque<DeviceOutputInfo>& jobs = device.digitalOutputs;
-    // The first one may be under way.
-    const auto end = IsSuspended(device) || jobs.empty() ? jobs.rend() : jobs.rend() - 1;
-    const auto waiting = std::find_if(jobs.rbegin(), end, [&change](const DeviceOutputInfo& job) {
-        return job.kind == DeviceOutputInfo::Kind::Digital && job.digital.first == change.first &&
-               job.digital.count == change.count;
+    const auto waiting = std::find_if(jobs.rbegin(), jobs.rend(), [&job](const DeviceOutputInfo& other) {
+        return !other.isBegun && other.kind == job.kind && other.digital.first == job.digital.first &&
+               other.digital.count == job.digital.count;
     });
-    if (waiting == end)
+    if (waiting == jobs.rend())
         return false;
-    for (const int output : BitsToIntList(change.setMask, change.count)) {
+    for (const int output : BitsToIntList(job.digital.setMask, job.digital.count)) {
         SetBit(waiting->digital.setMask, output);
-        SetBit(waiting->digital.states, output, TestBit(change.states, output));
+        SetBit(waiting->digital.states, output, TestBit(job.digital.states, output));
+    }
+    for (const AnalogOutputItem& item : job.analog) {
+        std::erase_if(waiting->analog, [&item](const auto& older) { return older.listIndex == item.listIndex; });
+        waiting->analog.push_back(item);
     }
     return true;
 }
 
 void Queue(DeviceInterfaceData& device, DeviceOutputInfo job)
 {
+    if ((IsFull(device) || IsAway(device)) && JoinWaitingJob(device, job))
+        return;
     device.digitalOutputs.push_back(std::move(job));
     OutputState idle = OutputState::None;
     device.measurementHold.compare_exchange_strong(idle, OutputState::Waiting);
@@ -88,11 +93,14 @@ std::vector<AnalogOutputItem> TakePendingValues(int index)
 }
 
 /// Stays valid while others append to the queue.
-DeviceOutputInfo* OldestJob(const DriverCall& call)
+DeviceOutputInfo* BeginOldestJob(const DriverCall& call)
 {
     const std::scoped_lock lock(QueueMutex(call.index));
     std::deque<DeviceOutputInfo>& jobs = GetDevice(call.index).digitalOutputs;
-    return jobs.empty() ? nullptr : &jobs.front();
+    if (jobs.empty())
+        return nullptr;
+    jobs.front().isBegun = true;
+    return &jobs.front();
 }
 
 /// Returns whether more jobs wait.
@@ -120,9 +128,6 @@ DeviceStatus QueueDigitalOutputJob(const DriverCall& call)
     if (!CanQueue(call))
         return DEV_STATUS_ERROR;
     NoteDigitalOutputsQueued(call.block.outputs);
-    // Once it is resumed, the last states count.
-    if ((IsFull(call.device) || IsSuspended(call.device)) && JoinWaitingJob(GetDevice(call.index), call.block.outputs))
-        return DEV_STATUS_CONTINUE;
     DeviceOutputInfo job;
     job.digital = call.block.outputs;
     Queue(GetDevice(call.index), std::move(job));
@@ -178,7 +183,7 @@ DeviceStatus WriteOutputJobs(const DriverCall& call, const std::function<OutputP
 {
     if (IsDeviceJobRunning(call.index))
         return DEV_STATUS_NOT_AVAILABLE;
-    DeviceOutputInfo* const job = OldestJob(call);
+    DeviceOutputInfo* const job = BeginOldestJob(call);
     const OutputProgress progress = job ? step(*job) : OutputProgress::Finished;
     if (progress == OutputProgress::Running)
         return DEV_STATUS_NOT_AVAILABLE;

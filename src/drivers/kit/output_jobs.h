@@ -1,7 +1,8 @@
 #pragma once
 
 // Outputs change on any thread, but are written by the measurement thread between two polls. In between they wait as
-// jobs in the device's queue. A device outside a measurement is opened for its jobs and closed after the last.
+// jobs in the device's queue. While it is suspended or away, newer states and values replace those that wait there. A
+// device outside a measurement is opened for its jobs and closed after the last.
 
 #include "drivers/kit/driver.h"
 

@@ -82,7 +82,8 @@ struct DeviceOutputInfo {
     Kind kind = Kind::Digital;
     DigitalOutputGroup digital;
     std::vector<AnalogOutputItem> analog;
-    int position = 0; ///< The next output or item to write.
+    bool isBegun = false; ///< Belongs to the measurement thread.
+    int position = 0;     ///< The next output or item to write.
     bool awaitingAnswer = false;
 };
 
