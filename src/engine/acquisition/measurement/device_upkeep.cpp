@@ -255,8 +255,14 @@ void DeviceUpkeep::WriteOutputs(int index, DeviceInterfaceData& device)
     // `NOT_AVAILABLE` tells the next poll that the device was suspended.
     if (device.lastStatus != DEV_STATUS_NOT_AVAILABLE || !IsPolledBy(*TheEngine().RunningProjects(), index))
         device.lastStatus = failed ? DEV_STATUS_ERROR : status;
-    const bool rests = m_nextRenewal[index] != 0 && !AwaitsSwitchingOn(index);
+    const bool hasFailedBefore = m_nextRenewal[index] != 0;
+    const bool rests = hasFailedBefore && !AwaitsSwitchingOn(index);
     m_nextRenewal[index] = failed ? GetPerformanceSeconds() + (rests ? RecoveryRestSeconds : OutputRetrySeconds) : 0;
+    // What it has missed it gets as soon as it answers a poll. If it does not take that either, it rests.
+    if (failed && !hasFailedBefore) {
+        RestoreDeviceOutputs(index);
+        device.lastRecoveryTime = 0;
+    }
 
     // No driver ends the job of a device that it cannot reach, and to hold on to that would stop its projects' scans.
     const bool unreachable = failed && device.autoRun.openOnDemand != 0 && device.openState == OpenState::Closed;
@@ -295,8 +301,8 @@ void DeviceUpkeep::SendKeepAlives()
     }
 }
 
-/// No poll will show that such a device is back, and an alarm's relay must not wait for the next alarm.
-void DeviceUpkeep::RenewOutputsWithoutPolls(const RunningProjectList& projects)
+/// No poll will soon show that such a device is back, and an alarm's relay must not wait for the next alarm.
+void DeviceUpkeep::RenewOutputsWithoutPolls()
 {
     const double now = GetPerformanceSeconds();
     if (now < m_nextRenewalCheck)
@@ -312,7 +318,7 @@ void DeviceUpkeep::RenewOutputsWithoutPolls(const RunningProjectList& projects)
         const bool missed = m_nextRenewal[index] != 0;
         if (now < m_nextRenewal[index] || (!missed && !waiting[index]) || !device.inUse ||
             device.measurementHold != OutputState::None || device.suspendAtStart != SuspendMode::Running ||
-            device.autoRun.autoRunMode != AutoRunMode::Off || IsPolledBy(projects, index))
+            device.autoRun.autoRunMode != AutoRunMode::Off || device.sampleInterval <= RecoveryRestSeconds)
             continue;
         if (waiting[index])
             SendDeviceCommand(DEV_CMD_WRITE_OUTPUT_VALUE, index);
@@ -325,7 +331,7 @@ void DeviceUpkeep::RenewOutputsWithoutPolls(const RunningProjectList& projects)
 
 void DeviceUpkeep::CheckDeviceRecovery(const RunningProjectList& projects, TimeValue clock)
 {
-    RenewOutputsWithoutPolls(projects);
+    RenewOutputsWithoutPolls();
     ZEL& engine = TheEngine();
     bool anyRecovered = false;
     const std::span devices = ConfiguredDevices();

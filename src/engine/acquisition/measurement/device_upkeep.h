@@ -32,7 +32,7 @@ public:
 
 private:
     void WriteOutputs(int index, DeviceInterfaceData& device);
-    void RenewOutputsWithoutPolls(const RunningProjectList& projects);
+    void RenewOutputsWithoutPolls();
 
     TimeValue m_lastExternalCheck = 0;
     TimeValue m_lastClockCheck = 0;
