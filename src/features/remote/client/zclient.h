@@ -131,6 +131,7 @@ private:
     /// Any thread.
     Attempt TryServer(int connection);
     void DropLink(int connection);
+    void NoteLostClick(int connection);
     void CloseLinks();
     void Reconnect();
     void ReopenViews(int connection);
@@ -151,6 +152,7 @@ private:
     std::deque<Received> m_received; ///< waits for the GUI thread
     qsizetype m_receivedBytes = 0;
     std::atomic<std::uint64_t> m_alarmVersion = 0;
+    std::map<int, double> m_nextLostClick; ///< by connection, when one is noted again
     MessageInbox m_inbox;
 
     // GUI thread
