@@ -238,6 +238,9 @@ void RemoteBatches::OpenServerProject(int connection, const QUuid& projectGuid, 
     const auto views = ZClientLoadOnlineProject(
         m_client,
         {.only = connection, .guids = {projectGuid}, .flags = OnlineLoadFlag::ListSilently, .audited = false});
+    // A server that still answers has closed it since, and for good.
+    if (views.empty() && AskNumber(m_client, connection, ZSERV_CMD_GET_PROJECT_COUNT))
+        m_client.CancelReopening(connection, projectGuid);
     BatchManager& manager = TheBatchManager();
     const int unit = (unitWord & UnitMask) - 1;
     if (!views.empty() && unitWord < 0 && manager.RemoteConnection() == connection && views.front()->batch.linked &&
