@@ -86,11 +86,11 @@ void RestoreAlarm(CProject& project, Channel& channel, const AlarmBackupInfo& al
 
     project.alarms.loggedNumbers[{channel.settings.uniqueId, alarm.level, alarm.raiseTime}] = alarm.loggedNumber;
 
+    // One from filled gap data says nothing of its level.
+    if (alarm.gapFilled)
+        return;
     AlarmLevelState& state = channel.run.levels[alarm.level];
     ++state.raiseCount;
-    // An alarm from filled gap data may be listed behind the one that still stands.
-    if (state.active && !alarm.active)
-        return;
     state.alarmId = alarmId;
     state.active = alarm.active;
     state.phase = alarm.active ? AlarmPhase::Raised : AlarmPhase::Idle;
@@ -109,8 +109,7 @@ void RestoreAlarm(CProject& project, Channel& channel, const AlarmBackupInfo& al
         state.conditionStart = alarm.lastTime;
     }
     // Those that wait for the acknowledgement stay on, and no pulse is repeated.
-    if (!alarm.gapFilled)
-        state.outputs.fill({.phase = AlarmOutputState::Phase::Set});
+    state.outputs.fill({.phase = AlarmOutputState::Phase::Set});
     project.alarms.levelsInAlarm |= 1 << alarm.level;
 }
 
