@@ -259,7 +259,7 @@ void DeviceUpkeep::WriteOutputs(int index, DeviceInterfaceData& device)
     const bool rests = hasFailedBefore && !AwaitsSwitchingOn(index);
     m_nextRenewal[index] = failed ? GetPerformanceSeconds() + (rests ? RecoveryRestSeconds : OutputRetrySeconds) : 0;
     // What it has missed it gets as soon as it answers a poll. If it does not take that either, it rests.
-    if (failed && !hasFailedBefore) {
+    if (failed && !hasFailedBefore && HasMissedSwitching(index)) {
         RestoreDeviceOutputs(index);
         device.lastRecoveryTime = 0;
     }
