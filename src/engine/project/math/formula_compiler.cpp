@@ -120,6 +120,7 @@ PreparedFormula FormulaCompiler::Decode(const QByteArray& tokens, FormulaToken (
         if (operand.kind == QuotedText)
             operand.number = AddFormulaText(m_project, FromStoredText(name));
         m_usesLibraries |= operand.kind == LibraryFunction;
+        m_formulas.usesAlarmStates |= operand.kind == AlarmState;
         formula.storesRegister |= operand.kind == StoreRegister;
         if (operand.kind == UserColumn)
             m_usage.Set(FormulaUsage::UserColumns);

@@ -29,4 +29,5 @@ struct PreparedFormulas {
     std::vector<std::optional<PreparedFunction>> functions;
     std::vector<std::optional<std::vector<float>>> polynomials;
     LibraryFunctions libraries;
+    bool usesAlarmStates = false; ///< those of the scan before
 };
