@@ -73,6 +73,13 @@ std::optional<ValueDistance> ComparedValue(const ChannelRunState& run, AlarmType
     return ValueDistance{run.current.value, 0};
 }
 
+/// A download has its device. That the value is missing meanwhile tells nothing of it.
+bool IsLent(const Channel& channel)
+{
+    const DeviceInterfaceData* device = ConfiguredDeviceOf(channel);
+    return device && device->gapActive && device->lastStatus == DEV_STATUS_PENDING;
+}
+
 bool IsHeld(const AlarmLevelSettings& settings, const AlarmLevelState& state)
 {
     return state.active && settings.flags.Has(ALARM_FLAG_HOLD_ON_INVALID);
@@ -125,7 +132,8 @@ bool TestAlarmCondition(CProject& project, double curveSeconds, Channel& channel
             return device->lastStatus == DEV_STATUS_ERROR;
     }
     const bool valid = channel.run.current.IsValid();
-    const bool held = !valid && IsHeld(settings, channel.run.levels[level]);
+    const AlarmLevelState& state = channel.run.levels[level];
+    const bool held = !valid && (IsHeld(settings, state) || (state.active && IsLent(channel)));
     if (level >= UpperBandLevel)
         return TestAlarmBand(project, curveSeconds, channel, settings.type) || held;
     return held || (valid ? TestLimit(project, channel, level) : TestInvalidValue(channel, level));

@@ -23,8 +23,7 @@ public:
     /// A scan begins. Those in progress have taken the device's last answer, or get the next one, too.
     void ExpectAnswer(int index);
     /// How much longer a scan waits for the device. After a failed poll that is `seconds` in all, or as long as its
-    /// answers usually take, since the next one may last until the time-out. While a download has the device it is half
-    /// of `seconds`, or the next scan would be late. Else there is no limit.
+    /// answers usually take, since the next one may last until the time-out. Without a failure there is no limit.
     double TimeLeftFor(int index, double seconds) const;
     /// A scan ends without the device's answer, which comes too late for this scan, and is too old for the next one.
     void LeaveBehind(int index);

@@ -272,17 +272,23 @@ bool HasFinished(const ScanDeviceEntry& entry)
 }
 
 /// How much longer the scan waits for devices that may be silent, in seconds. For ever while it has no answer at all.
+/// For one that a download has it is half the interval in all, or the next scan would be late.
 double PatienceLeft(const CProject& project, const DevicePoller& poller)
 {
     constexpr double Unlimited = std::numeric_limits<double>::infinity();
     if (project.run.schedule.triggerDeviceIndex >= 0)
         return Unlimited;
     const double interval = ScanPeriod(project);
+    const double age = GetLocalTimeSeconds() - project.run.schedule.nextScanTime;
+    const auto timeLeftFor = [&](int index) {
+        const double left = poller.TimeLeftFor(index, interval);
+        return IsLentToDownload(GetDevice(index)) ? std::min(left, interval / 2 - age) : left;
+    };
     bool hasAnswer = false;
     double left = 0;
     for (const ScanDeviceEntry& entry : project.scanDevices) {
         if (!HasFinished(entry))
-            left = std::max(left, poller.TimeLeftFor(entry.deviceIndex, interval));
+            left = std::max(left, timeLeftFor(entry.deviceIndex));
         hasAnswer |= IsPolled(entry) && HasFinished(entry);
     }
     return hasAnswer ? left : Unlimited;
