@@ -27,11 +27,8 @@ RecordedPass::RecordedPass(const CProject& project, RecordedDataReader& reader, 
                            std::optional<Text> caption)
     : m_project(&project), m_reader(reader), m_spans(AwaitSpans(reader, range))
 {
-    std::int64_t blocks = 0;
-    for (const BlockSpan span : m_spans)
-        blocks += span.end - span.first;
     if (caption)
-        m_window.emplace(*caption, static_cast<double>(std::max<std::int64_t>(blocks, 1)));
+        m_window.emplace(*caption, Length());
     EnterNextSpan();
 }
 
@@ -41,12 +38,23 @@ RecordedPass::RecordedPass(RecordedDataReader& reader, BlockSpans spans)
     EnterNextSpan();
 }
 
+double RecordedPass::Length() const
+{
+    std::int64_t blocks = 0;
+    for (const BlockSpan span : m_spans)
+        blocks += span.end - span.first;
+    return static_cast<double>(std::max<std::int64_t>(blocks, 1));
+}
+
 bool RecordedPass::EnterNextSpan()
 {
     if (m_nextSpan == m_spans.size())
         return false;
     const BlockSpan span = m_spans[m_nextSpan++];
     m_spanEnd = span.end;
+    // The next one may go on right behind it, in another file.
+    while (m_nextSpan < m_spans.size() && m_spans[m_nextSpan].first == m_spanEnd)
+        m_spanEnd = m_spans[m_nextSpan++].end;
     m_reader.SeekBlock(span.first);
     // Formulas may need hours of scans before the range.
     while (!m_reader.CatchUp(std::chrono::steady_clock::now() + CatchUpSlice) && ReportProgress()) {
@@ -57,12 +65,8 @@ bool RecordedPass::EnterNextSpan()
 bool RecordedPass::Next()
 {
     while (!m_spans.empty() && !m_cancelled && (m_scansRead % ScansPerReport != 0 || ReportProgress())) {
-        if (!m_reader.Next())
-            return false;
-        // The next span may begin with this very block, in another file.
-        while (m_nextSpan < m_spans.size() && m_spans[m_nextSpan].first <= m_reader.BlockNumber())
-            m_spanEnd = m_spans[m_nextSpan++].end;
-        if (m_reader.BlockNumber() < m_spanEnd) {
+        // What lies behind a span is not looked at: it may be damaged.
+        if (m_reader.BlockNumber() + 1 < m_spanEnd && m_reader.Next() && m_reader.BlockNumber() < m_spanEnd) {
             ++m_scansRead;
             return true;
         }

@@ -25,7 +25,7 @@ public:
 
     /// False when no data file could be read. A user is told, too, when automatic files have nothing of the range, as
     /// those that had it may be gone. A script expects the heading alone.
-    bool HasData() { return m_reader.HasData() || (m_job.IsSilent() && m_reader.Blocks().LacksRange()); }
+    bool HasData();
     /// Keeps the windows alive from now on, and lets the user cancel unless the job wants no progress window.
     void ShowProgress();
 
