@@ -135,7 +135,9 @@ void MakeChannelData(CProject& project, std::span<std::uint8_t> record, TimeValu
 
 void FeedRestartedFunctions(CProject& project, TimeValue time)
 {
-    FormulaEvaluator evaluator(project, RunningContext(project, time));
+    MathContext context = RunningContext(project, time);
+    context.isRepeated = true;
+    FormulaEvaluator evaluator(project, context);
     for (const Channel& channel : project.channels) {
         if (!channel.prepared.compiledFormula.isEmpty())
             evaluator.Evaluate(channel);

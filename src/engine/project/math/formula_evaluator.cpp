@@ -68,6 +68,8 @@ FormulaEvaluator::FormulaEvaluator(CProject& project, const MathContext& context
 {
     if (&m_state == &project.math.running)
         m_lock.lock();
+    for (TotalizerInfo& totalizer : m_state.totalizers)
+        totalizer.hasScan = context.isRepeated;
 }
 
 ComputedValue FormulaEvaluator::Compute(FormulaChannel channel)
@@ -279,6 +281,8 @@ UpnValue FormulaEvaluator::TotalizerValue(const FormulaOperand& operand)
     if (operand.record < 0)
         return ValidValue(0);
     return WithRecord(m_state.totalizers, operand.record, [&](TotalizerInfo& totalizer) {
+        if (std::exchange(totalizer.hasScan, true))
+            return totalizer.Sum();
         return StepTotalizer(totalizer, m_project, channel, channel.Current(), m_context.time, m_context.recordedStep);
     });
 }

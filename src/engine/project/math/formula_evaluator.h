@@ -26,6 +26,7 @@ struct MathContext {
     TimeValue startTime = 0;    ///< `MathState::origin`; over recorded data the set's `resetTime`
     TimeValue sectionStart = 0; ///< over recorded data: what relative user curves count from
     bool raw = false;           ///< a zero measurement: no zero correction
+    bool isRepeated = false;    ///< the scan was computed before, and totalizers have counted it
     double recordedStep = 0;    ///< the seconds that a recorded scan stands for; 0 for the scan interval
     const std::vector<UserCurveInfo>* curves = nullptr; ///< a reader's own; null for the project's
 

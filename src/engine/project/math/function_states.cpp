@@ -405,22 +405,25 @@ UpnValue PIDInfo::Step(FunctionArguments arguments, const ScanMoment& scan)
 
 UpnValue TotalizerInfo::Step(UpnValue value, std::optional<double> counterMaximum, TimeValue time, double scans)
 {
-    if (time != lastStepTime) {
-        // What a counter counts while it cannot be read comes with its next reading.
-        const TimeValue lastTime = value.IsValid() ? std::exchange(lastStepTime, time) : lastStepTime;
-        if (const TimeValue start = TotalizerPeriodStart(*this, time); BeginsPeriod(*this, start, time)) {
-            periodStart = start;
-            sum = 0;
-        }
-        if (value.IsValid() && !IsValue(sum)) {
-            sum = 0;
-            lastValue = value.value;
-        }
-        if (value.IsValid() && counterMaximum)
-            CountReading(*this, value.value, *counterMaximum, lastTime != 0 ? time - lastTime : 0);
-        else if (value.IsValid())
-            sum += value.value * scans;
+    // What a counter counts while it cannot be read comes with its next reading.
+    const TimeValue lastTime = value.IsValid() ? std::exchange(lastStepTime, time) : lastStepTime;
+    if (const TimeValue start = TotalizerPeriodStart(*this, time); BeginsPeriod(*this, start, time)) {
+        periodStart = start;
+        sum = 0;
     }
+    if (value.IsValid() && !IsValue(sum)) {
+        sum = 0;
+        lastValue = value.value;
+    }
+    if (value.IsValid() && counterMaximum)
+        CountReading(*this, value.value, *counterMaximum, lastTime != 0 ? time - lastTime : 0);
+    else if (value.IsValid())
+        sum += value.value * scans;
+    return Sum();
+}
+
+UpnValue TotalizerInfo::Sum() const
+{
     return IsValue(sum) ? ValidValue(sum) : MissingValue;
 }
 

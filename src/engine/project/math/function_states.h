@@ -128,12 +128,14 @@ struct TotalizerInfo {
     TimeValue periodStart = 0; ///< from `TotalizerPeriodStart`; a scan of another period starts the sum anew
     double sum = NoValue;
     double lastValue = NoValue; ///< of a counter; `NoValue`, not 0, while no reading is known
-    TimeValue lastStepTime = 0; ///< of the last valid value; several formulas may read one scan, which counts once
+    TimeValue lastStepTime = 0; ///< of the last valid value
+    bool hasScan = false;       ///< has counted the present scan, which several formulas may read
     CounterWraps wraps = {};
 
     /// `counterMaximum` is given for a counter channel; 0 when it is not known. The value of any other channel
     /// counts `scans` times.
     UpnValue Step(UpnValue value, std::optional<double> counterMaximum, TimeValue time, double scans = 1);
+    UpnValue Sum() const;
     void Reset(TimeValue time);
 };
 

@@ -243,6 +243,7 @@ TEST_F(Formulas, Totalizers)
         {"TR1_1H", {1, 2, None, 4, 5}, {1, 3, 3, 4, 9}, 1200},
         {"TR1_1D ; TR1_1D", {1, 2, 4}, {1, 2, 6}, 43200},
         {"TR1_1M", {1, 2, 4}, {1, 3, 4}, 8 * 86400},
+        {"TR1_1H", {1, 2, 4}, {1, 3, 7}, 0}, // Summer time may end between two hourly scans.
         {"TR1", {1}, {0}},
     });
     project->channels[0].settings.type = ChannelType::Integrator;
