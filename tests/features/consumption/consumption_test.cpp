@@ -314,6 +314,23 @@ TEST_F(Consumption, ReportsCountACounterOnceThoughItIsMissingWhereTheyMeet)
     EXPECT_THAT(days, ElementsAre(47, 25, 0, 0, 168, 10));
 }
 
+TEST_F(Consumption, AReportHoldsItsWholeDayThoughTheClockWasFarAheadForAWhile)
+{
+    Prepare();
+    for (int scan = 0; scan < 2 * ScansPerDay; ++scan) {
+        const bool isAhead = scan < 2 || scan == 30;
+        Scan(Monday + scan * 1800 + (isAhead ? 3 * SecondsPerDay : 0), {{0, 0}, {0, 2}, {0, static_cast<float>(scan)}});
+    }
+    Flush();
+    UpdateDataFileInfo(*project);
+    RAReportInfo report{.items = {{.channels = {{1}}}, {.channels = {{2}}}}};
+    const auto rows = [&](TimeValue day) {
+        return BuildReport(*project, report, {day, day + SecondsPerDay}, false)->rows;
+    };
+    EXPECT_THAT(rows(Monday), ElementsAre("\t\00190.00 \t", "\t\00146.00 \t"));
+    EXPECT_THAT(rows(Monday + SecondsPerDay), ElementsAre("\t\00196.00 \t", "\t\00147.00 \t"));
+}
+
 TEST(CounterWraps, TellAFastCounterFromOneThatWasReset)
 {
     const auto consumed = [](double maximum, const std::vector<double>& readings) {

@@ -5,6 +5,7 @@
 #include "common/time/clock.h"
 #include "engine/project/math/math_preparation.h"
 #include "engine/project/model/project_locks.h"
+#include "engine/project/recording/reading/clock_set_back.h"
 #include "engine/project/recording/reading/recorded_data_reader.h"
 #include "engine/project/recording/texts.h"
 
@@ -129,6 +130,18 @@ void RecallMissingReadings(CProject& project, std::vector<Meter>& meters, const 
     }
 }
 
+/// Moves to the next scan, but past those of a clock that was far ahead when the range goes on behind them.
+bool NextOfRange(RecordedDataReader& reader, TimeRange range)
+{
+    if (!reader.Next())
+        return false;
+    if (reader.Time() <= range.last + RepeatedSeconds)
+        return true;
+    const BlockSpans spans = reader.Blocks().FindSpans(range);
+    const auto rest = std::ranges::find_if(spans, [&](BlockSpan span) { return span.first > reader.BlockNumber(); });
+    return rest == spans.end() || (reader.SeekBlock(rest->first) && reader.Next());
+}
+
 /// Gives the time of the last scan that was read; nothing when the user cancelled.
 std::optional<TimeValue> FeedMeters(std::vector<Meter>& meters, RecordedDataReader& reader, TimeRange range,
                                     const ConsumptionOptions& options)
@@ -146,7 +159,7 @@ std::optional<TimeValue> FeedMeters(std::vector<Meter>& meters, RecordedDataRead
         std::ranges::transform(meters, values.begin(),
                                [&](const Meter& meter) { return ValueFor(meter, reader, options.report); });
         const TimeValue time = nextTime;
-        const bool hasNext = reader.Next();
+        const bool hasNext = NextOfRange(reader, range);
         nextTime = reader.Time();
         if (!hasNext || phase == Phase::LastInRange)
             phase = Phase::Closing;
@@ -316,7 +329,7 @@ bool ComputeConsumption(CProject& project, TimeValue start, TimeValue end, std::
     if (!reader.HasData())
         return false;
     // Nothing was recorded in a range after the last scan.
-    if (!reader.SeekTime(start) || !reader.Next())
+    if (!reader.SeekTime(start) || !NextOfRange(reader, {start, end}))
         return true;
     std::vector<int> positions(meters.size());
     std::ranges::transform(meters, positions.begin(), &Meter::Position);
