@@ -262,7 +262,9 @@ void TcpPeer::StopListening()
 
 bool TcpPeer::Accept(Limit limit)
 {
-    const int client = WaitForInput({&m_listener, 1}, limit) ? accept4(m_listener, nullptr, nullptr, SOCK_CLOEXEC) : -1;
+    // One that only looks still has an answer to give.
+    const bool isCalled = limit > 0ms ? WaitForInput({&m_listener, 1}, limit) : HasInput(m_listener);
+    const int client = isCalled ? accept4(m_listener, nullptr, nullptr, SOCK_CLOEXEC) : -1;
     if (client < 0)
         return false;
     Disconnect();

@@ -80,10 +80,11 @@ public:
     void Unplug();
     void Plug();
 
-private:
+protected:
     QByteArray ReceiveSome() override;
     void SendAll(const QByteArray& bytes) override;
 
+private:
     QString m_path;
     int m_master = -1;
     int m_slave = -1;
@@ -106,6 +107,7 @@ public:
     /// Waits for the next connection. Reading and writing do so by themselves when there is none.
     bool Accept(Limit limit = Patience);
     int ConnectionCount() const { return m_connections; }
+    bool IsConnected() const { return m_client >= 0; }
     /// Ends the present connection. While serving, only the responder may call it.
     void Disconnect();
     /// Ends serving and the connection, and refuses new ones until Return.
@@ -115,10 +117,11 @@ public:
     /// With a short queue, connects beyond it stay unanswered until Accept.
     void Return(int queueLength = 128);
 
-private:
+protected:
     QByteArray ReceiveSome() override;
     void SendAll(const QByteArray& bytes) override;
 
+private:
     int m_port = 0;
     int m_listener = -1;
     int m_client = -1;
