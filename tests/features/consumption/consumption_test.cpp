@@ -50,6 +50,13 @@ protected:
         return totals;
     }
 
+    /// The lines of channels 2 and 3.
+    QStringList ReportOfDay(TimeValue day)
+    {
+        RAReportInfo report{.items = {{.channels = {{1}}}, {.channels = {{2}}}}};
+        return BuildReport(*project, report, {day, day + SecondsPerDay}, false)->rows;
+    }
+
     void SaveHourlyMeans()
     {
         project->settings.interval.seconds = 60;
@@ -323,12 +330,21 @@ TEST_F(Consumption, AReportHoldsItsWholeDayThoughTheClockWasFarAheadForAWhile)
     }
     Flush();
     UpdateDataFileInfo(*project);
-    RAReportInfo report{.items = {{.channels = {{1}}}, {.channels = {{2}}}}};
-    const auto rows = [&](TimeValue day) {
-        return BuildReport(*project, report, {day, day + SecondsPerDay}, false)->rows;
-    };
-    EXPECT_THAT(rows(Monday), ElementsAre("\t\00190.00 \t", "\t\00146.00 \t"));
-    EXPECT_THAT(rows(Monday + SecondsPerDay), ElementsAre("\t\00196.00 \t", "\t\00147.00 \t"));
+    EXPECT_THAT(ReportOfDay(Monday), ElementsAre("\t\00190.00 \t", "\t\00146.00 \t"));
+    EXPECT_THAT(ReportOfDay(Monday + SecondsPerDay), ElementsAre("\t\00196.00 \t", "\t\00147.00 \t"));
+}
+
+TEST_F(Consumption, AReportHoldsNoOtherDayThoughTheClockWasSetBackByDays)
+{
+    Prepare();
+    float reading = 0;
+    for (const int day : {0, 1, 0, 1}) {
+        for (int scan = 16; scan < 20; ++scan)
+            Scan(Monday + day * SecondsPerDay + scan * 1800, {{0, 0}, {0, 2}, {0, ++reading}});
+    }
+    Flush();
+    UpdateDataFileInfo(*project);
+    EXPECT_THAT(ReportOfDay(Monday), ElementsAre("\t\0018.00 \t", "\t\0014.00 \t"));
 }
 
 TEST(CounterWraps, TellAFastCounterFromOneThatWasReset)

@@ -130,15 +130,19 @@ void RecallMissingReadings(CProject& project, std::vector<Meter>& meters, const 
     }
 }
 
-/// Moves to the next scan, but past those of a clock that was far ahead when the range goes on behind them.
+/// Moves to the next scan, but past those of a clock that was far ahead when the range goes on behind them. A clock
+/// that was set back by days begins the range anew instead.
 bool NextOfRange(RecordedDataReader& reader, TimeRange range)
 {
+    const TimeValue before = reader.Time();
     if (!reader.Next())
         return false;
     if (reader.Time() <= range.last + RepeatedSeconds)
         return true;
     const BlockSpans spans = reader.Blocks().FindSpans(range);
-    const auto rest = std::ranges::find_if(spans, [&](BlockSpan span) { return span.first > reader.BlockNumber(); });
+    const auto rest = std::ranges::find_if(spans, [&](BlockSpan span) {
+        return span.first > reader.BlockNumber() && reader.Blocks().TimeFrom(span.first) > before - RepeatedSeconds;
+    });
     return rest == spans.end() || (reader.SeekBlock(rest->first) && reader.Next());
 }
 
