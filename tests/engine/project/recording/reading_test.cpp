@@ -169,6 +169,8 @@ TEST_P(Reading, ACounterGoesOnFromItsLastReadingBeforeTheFile)
     scan(300);
     scan(310);
     Flush();
+    const QString firstFile = RecordedBlocks(*project).Files().front().path;
+    FlipByte(firstFile, ReadTestFile(firstFile).size() - 4);
     const ReadOptions ofLastMinute{.range = TimeRange{Start + 300, Start + 310}};
     const ReadOptions ofLastFile{.file = RecordedBlocks(*project).Files().back().path};
     for (const ReadOptions& options : {ofLastMinute, ofLastFile}) {

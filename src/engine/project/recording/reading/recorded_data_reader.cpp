@@ -60,9 +60,10 @@ void RecallReadings(CProject& project, ScanDecoder& decoder, TimeValue before)
     const auto lacksReading = [&channels](const TotalizerInfo& totalizer) {
         return totalizer.lastStepTime == 0 && channels[totalizer.channelNumber - 1].integratorMaximum;
     };
-    // The file may have ended in the second pass through an hour.
+    // The file may have ended in the second pass through an hour, or with a damaged block.
     const BlockSpans last = earlier.Blocks().FindSpans({before, before});
-    const std::int64_t end = last.empty() ? 0 : last.back().end;
+    const std::int64_t end =
+        last.empty() ? earlier.Blocks().FindTime(std::nextafter(before, HUGE_VAL)) : last.back().end;
     // The few last scans have it, unless an instrument has failed.
     for (const std::int64_t scans : {300, 10'000}) {
         if (std::ranges::none_of(totalizers, lacksReading))
