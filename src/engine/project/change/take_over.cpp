@@ -237,7 +237,6 @@ void TakePreparedMath(CProject& project, const CProject& source)
 {
     project.math.prepared = source.math.prepared;
     project.math.historySpan = source.math.historySpan;
-    project.math.evaluationClass = source.math.evaluationClass;
     project.math.usage = source.math.usage;
     project.run.condition.Assign(ProjectState::MathNotReady, source.run.condition.Has(ProjectState::MathNotReady));
     project.run.jobs.Assign(ProjectJob::MeansAndIntegrals, source.run.jobs.Has(ProjectJob::MeansAndIntegrals));

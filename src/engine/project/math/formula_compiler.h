@@ -26,7 +26,7 @@ public:
 private:
     PreparedFormula Decode(const QByteArray& tokens, FormulaToken (*classify)(std::string_view));
     FormulaError AnalyzeFormula(const PreparedFormula& formula, Channel& channel);
-    void NoteNeeds(const FormulaToken& token, Channel& channel);
+    void NoteNeeds(const FormulaToken& token, const Channel& channel);
     void AddLookBackOfOthers(const PreparedFormula& formula, const Channel& channel);
     int AddRecord(const FormulaToken& token);
     int AddTotalizer(std::string_view name);

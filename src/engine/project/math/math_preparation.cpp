@@ -15,23 +15,6 @@
 
 namespace {
 
-bool SkipsBlocks(const CProject& project, const Channel& channel)
-{
-    return project.settings.format.saveMode == SaveMode::ChangedValues &&
-           (channel.settings.savingType != SavingType::EveryNthScan || channel.settings.savingValue > 1);
-}
-
-EvaluationClass ProjectEvaluationClass(const CProject& project)
-{
-    EvaluationClass result = EvaluationClass::Stateless;
-    for (const Channel& channel : project.channels) {
-        const EvaluationClass own = GetEvaluationClass(project, channel);
-        if (own != EvaluationClass::Stateless && result != EvaluationClass::WholeRun)
-            result = own;
-    }
-    return result;
-}
-
 bool IsMissingFile(FormulaError error)
 {
     return error == FormulaError::FunctionFileNotFound || error == FormulaError::PolynomialFileNotFound;
@@ -42,7 +25,6 @@ bool CompileChannels(CProject& project, FormulaCompiler& compiler, bool quiet)
     const bool computedByServer = project.IsRemoteView() && project.files.dataBasePath.IsEmpty();
     for (Channel& channel : project.channels) {
         channel.prepared.compiledFormula.clear();
-        channel.prepared.evaluationClass = EvaluationClass::Stateless;
         ResolveAlarmReferences(channel, project);
         if (channel.settings.formula.isEmpty())
             channel.settings.options.Clear(ChannelOption::MathOn);
@@ -100,7 +82,6 @@ void InstallPreparedSet(CProject& project, FormulaCompiler& compiler)
     MathState& math = project.math;
     math.prepared = std::move(set);
     math.historySpan = TruncateToInt(std::ceil(lookBack - Tolerance));
-    math.evaluationClass = ProjectEvaluationClass(project);
     math.usage = compiler.Usage();
 }
 
@@ -141,16 +122,6 @@ bool InitMath(CProject& project, bool quiet)
     InstallPreparedSet(project, compiler);
     project.run.condition.Clear(ProjectState::MathNotReady);
     return true;
-}
-
-EvaluationClass GetEvaluationClass(const CProject& project, const Channel& channel)
-{
-    if (channel.settings.deviceType == MathSaveDeviceType)
-        return EvaluationClass::Stateless;
-    const PreparedChannel& prepared = channel.prepared;
-    if (!prepared.compiledFormula.isEmpty() && prepared.evaluationClass != EvaluationClass::Stateless)
-        return prepared.evaluationClass;
-    return SkipsBlocks(project, channel) ? EvaluationClass::ChangedValues : EvaluationClass::Stateless;
 }
 
 void CopyMathState(CProject& project)

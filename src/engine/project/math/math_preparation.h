@@ -13,9 +13,6 @@ class CProject;
 /// has the project to itself. A running measurement keeps its formulas until `CopyMathState`.
 bool InitMath(CProject& project, bool quiet = false);
 
-/// How far back a reader must begin to get this channel right.
-EvaluationClass GetEvaluationClass(const CProject& project, const Channel& channel);
-
 /// Gives the running set the prepared formulas and fresh records. The running registers stay. Any thread.
 void CopyMathState(CProject& project);
 

@@ -13,14 +13,6 @@
 /// What each scan looks at stands first in the parts of a channel, so that it has to fetch little.
 inline constexpr std::size_t CacheLine = 64;
 
-/// How much of the past a formula needs when it is evaluated over recorded data.
-enum class EvaluationClass : std::int32_t {
-    Stateless = 0,
-    WholeRun = 1,       ///< RS, R, SUM, TC, FV, FT or a user curve
-    Windowed = 2,       ///< SM, IN, ID or SD
-    ChangedValues = 10, ///< no such function, but the value may stand in an earlier block
-};
-
 /// The kind of an alarm that a device reports itself.
 enum class DeviceAlarmCode : std::int32_t {
     None,
@@ -45,10 +37,9 @@ struct ChannelEventInfo {
 /// What is worked out from the settings before a measurement. A take-over brings it along with the settings.
 struct alignas(CacheLine) PreparedChannel {
     QByteArray compiledFormula; ///< empty for none
-    EvaluationClass evaluationClass = EvaluationClass::Stateless;
-    int scanDeviceSlot = 0; ///< index in `CProject::scanDevices`
-    int scanPosition = 0;   ///< index in `ScanLayout::order`: its bit in a changed-value block
-    Color displayColor = 0; ///< the unique shade it is drawn in
+    int scanDeviceSlot = 0;     ///< index in `CProject::scanDevices`
+    int scanPosition = 0;       ///< index in `ScanLayout::order`: its bit in a changed-value block
+    Color displayColor = 0;     ///< the unique shade it is drawn in
     Color secondDisplayColor = 0;
     bool hasLimitReferences = false; ///< some limit is not a plain number
     std::array<PreparedAlarmLevel, AlarmLevelCount> levels;

@@ -40,12 +40,13 @@ struct TimerInfo {
     bool running = false;
 };
 
-/// The variables that tell a reader what it must know of earlier scans.
+/// What formulas use that tells a reader what it must know of earlier scans.
 enum class FormulaUsage : std::uint32_t {
     PreviousScanValue = 0x1, ///< Y
     PreviousValue = 0x2,     ///< N
     ScanCount = 0x4,         ///< SC
     UserColumns = 0x8,       ///< UCV
+    WholeRun = 0x10,         ///< RS, R, SUM, TC, FV, FT or a user curve
 };
 
 /// What the math preparation makes of a project's formulas.
@@ -55,7 +56,6 @@ struct MathState {
     // Under `DataFileLock`.
     MathStateSet prepared; ///< for recorded data
     int historySpan = 0;   ///< seconds that a reader must look back
-    EvaluationClass evaluationClass = EvaluationClass::Stateless;
     Flags<FormulaUsage> usage;
 
     /// The first scan of the measurement or of the file, from which running intervals count as they do for a reader.
