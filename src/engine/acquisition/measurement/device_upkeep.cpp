@@ -69,10 +69,8 @@ bool SetDeviceClock(int index, DeviceInterfaceData& device)
 bool TakeRecovery(DeviceInterfaceData& device, std::atomic<bool>& recoveryDue, TimeValue clock)
 {
     const bool healthy = device.lastStatus == DEV_STATUS_CONTINUE;
-    if (recoveryDue != !healthy) {
-        recoveryDue = !healthy;
-        device.recoveryPending |= healthy;
-    }
+    // One that has failed again would miss them, and hold up the others on its line. They wait for its next answer.
+    device.recoveryPending = (recoveryDue.exchange(!healthy) || device.recoveryPending) && healthy;
     if (!device.recoveryPending || clock - device.lastRecoveryTime < RecoveryRestSeconds)
         return false;
     device.lastRecoveryTime = clock;
@@ -259,7 +257,7 @@ void DeviceUpkeep::WriteOutputs(int index, DeviceInterfaceData& device)
     const bool rests = hasFailedBefore && !AwaitsSwitchingOn(index);
     m_nextRenewal[index] = failed ? GetPerformanceSeconds() + (rests ? RecoveryRestSeconds : OutputRetrySeconds) : 0;
     // What it has missed it gets as soon as it answers a poll. If it does not take that either, it rests.
-    if (failed && !hasFailedBefore && HasMissedSwitching(index)) {
+    if (failed && !hasFailedBefore) {
         RestoreDeviceOutputs(index);
         device.lastRecoveryTime = 0;
     }

@@ -396,14 +396,6 @@ bool AwaitsSwitchingOn(int deviceIndex)
     });
 }
 
-bool HasMissedSwitching(int deviceIndex)
-{
-    return std::ranges::any_of(DigitalOutputList(), [deviceIndex](const DigitalOutputInfo& output) {
-        const OutputRecord& record = RecordOf(output);
-        return output.deviceIndex == deviceIndex && (record.isSentOn ? !record.HasGotOn() : record.mayBeOn);
-    });
-}
-
 void RenewUnconfirmedOutputs(const std::function<bool(const DeviceInterfaceData&)>& mayWaitFor)
 {
     if (std::ranges::any_of(DigitalOutputList(), IsOutdated))

@@ -47,8 +47,6 @@ void ClearRequestedDigitalOutputs();
 void RenewUnconfirmedOutputs(const std::function<bool(const DeviceInterfaceData&)>& mayWaitFor);
 /// Whether that minute runs for one of the device's outputs.
 bool AwaitsSwitchingOn(int deviceIndex);
-/// Whether one of the device's outputs may not have the state that it was sent.
-bool HasMissedSwitching(int deviceIndex);
 /// For names that are to stand for other outputs, or for none: what the former ones were told does not hold for those.
 void ForgetDigitalOutputs(const QStringList& names);
 
