@@ -152,9 +152,8 @@ void LateReplyGuard::NoteTimeOut(int deviceIndex, bool replyHasBegun)
     const bool onBus = device.interfaceType == InterfaceType::GPIB;
     SetLateness(device);
     m_lostReplyTime = GetPerformanceSeconds();
-    const bool onNetwork = device.interfaceType == InterfaceType::ETHERNET;
     // What is missing of a reply comes as late as a whole one, and would pass for the next.
-    if (!onBus && (!replyHasBegun || onNetwork)) {
+    if (!onBus) {
         m_owed = std::min(m_owed + 1, MostOwed);
         m_unanswered = std::min(m_unanswered + 1, MostKept);
     }

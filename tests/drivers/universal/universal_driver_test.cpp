@@ -601,6 +601,26 @@ TEST_F(Universal, AReplyAfterItsTimeOutSwapsNoChannels)
     EXPECT_THAT(FinishScan(0.02), ElementsAre(1, 2));
 }
 
+TEST_F(Universal, TheRestOfAReplyThatBrokeOffIsNoReading)
+{
+    PtyPeer& line = UsePty();
+    device.retries = 2;
+    SetLines({{.type = Send, .text = "V"}, {.type = Receive}, Value("V", "0")});
+    Prepare();
+    ExpectBusy(2);
+    ASSERT_EQ(line.Read(2), "V\n");
+    line.Write("4");
+    ExpectBusy(1);
+    engine.clock.Advance(Timeout + 1);
+    ExpectBusy(1);
+    engine.clock.Advance(1);
+    ExpectBusy(3);
+    ASSERT_EQ(line.Read(2), "V\n");
+    line.Write("5\n46\n");
+    line.Serve([](const QByteArray&) { return "46\n"; });
+    EXPECT_THAT(FinishScan(0.02), ElementsAre(46));
+}
+
 /// Something on the way has kept the questions, and the instrument needs a while to answer them all.
 TEST_F(Universal, AnswersToTheQuestionsOfALongSilenceAreNoReadings)
 {
