@@ -241,7 +241,12 @@ void DeviceUpkeep::OutputProcedure(TimeValue clock)
 
 void DeviceUpkeep::WriteOutputs(int index, DeviceInterfaceData& device)
 {
-    const DeviceStatus status = SendDeviceCommand(DEV_CMD_WRITE_OUTPUTS, index);
+    DeviceCommandBlock block(DEV_CMD_WRITE_OUTPUTS, index);
+    block.parameter = m_nextOutputAttempt[index] != 0; // whether it was away
+    ProcessDeviceCommand(nullptr, block);
+    if (block.handled)
+        m_nextOutputAttempt[index] = 0;
+    const DeviceStatus status = block.status;
     if (status == DEV_STATUS_NOT_AVAILABLE)
         return;
     const bool threw = status == DEV_STATUS_EXCEPTION;
@@ -257,10 +262,10 @@ void DeviceUpkeep::WriteOutputs(int index, DeviceInterfaceData& device)
     const bool rests = hasFailedBefore && !AwaitsSwitchingOn(index);
     m_nextRenewal[index] = failed ? GetPerformanceSeconds() + (rests ? RecoveryRestSeconds : OutputRetrySeconds) : 0;
     // What it has missed it gets as soon as it answers a poll. If it does not take that either, it rests.
-    if (failed && !hasFailedBefore) {
+    if (failed)
         RestoreDeviceOutputs(index);
+    if (failed && !hasFailedBefore)
         device.lastRecoveryTime = 0;
-    }
 
     // No driver ends the job of a device that it cannot reach, and to hold on to that would stop its projects' scans.
     const bool unreachable = failed && device.autoRun.openOnDemand != 0 && device.openState == OpenState::Closed;
