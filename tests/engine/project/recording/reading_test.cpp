@@ -194,6 +194,21 @@ TEST_P(Reading, ACounterGoesOnFromTheSecondPassThroughARepeatedTime)
     EXPECT_EQ(reader.Value(3).value, 10);
 }
 
+TEST_P(Reading, ASumIsWholeThoughChannelsWithSavedResultsWereReadBefore)
+{
+    AddTestMathChannel(*project, "RS1(X1)", DeviceType::MathSave);
+    AddTestMathChannel(*project, "X1*2");
+    AddTestMathChannel(*project, "SUM(X1)");
+    Prepare();
+    Record(0, 100);
+    RecordedDataReader saved(*project, {.channels = {3, 4}});
+    while (saved.Next()) {
+    }
+    RecordedDataReader sum(*project, {.channels = {5}});
+    ASSERT_TRUE(sum.SeekBlock(90) && sum.Next());
+    EXPECT_EQ(sum.Value(5).value, 90 * 91 / 2);
+}
+
 TEST_P(Reading, MeansOfMeansAreTheSameWhereverReadingBegins)
 {
     for (const char* formula : {"SM20(X1)", "SM20(M4)", "SM5(SM20(X1))", "SM5(RMMAX(1,5))"})

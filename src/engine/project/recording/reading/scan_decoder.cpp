@@ -48,7 +48,7 @@ ScanDecoder::ScanDecoder(CProject& project, std::span<const int> positions, bool
     m_curves = project.settings.userCurves;
     const FormulaNeeds needs(m_channels, m_math.formulas.get());
     for (int position = 0; position < std::ssize(m_wanted); ++position) {
-        if (m_hasHook || (m_wanted[position] && needs.NeedsOrder(position)))
+        if (m_hasHook || (isComputed(project.channels[position]) && needs.NeedsOrder(position)))
             m_ordered.push_back(position);
     }
     PlanSources(PlanFormulas(m_wanted));
