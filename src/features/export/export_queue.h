@@ -41,13 +41,15 @@ private:
     /// Null while all wait for drives.
     Entry* NextEntry();
     bool ReachesFolder();
-    void TakeOverUses();
+    void ReportFolder();
     void FinishAllOf(const CProject* project);
-    void Work(Entry& entry, std::chrono::steady_clock::time_point deadline);
+    /// True when the folder has refused the export, which then waits for another try. It never does without `mayWait`.
+    bool Work(Entry& entry, std::chrono::steady_clock::time_point deadline, bool mayWait);
 
     std::mutex m_mutex; ///< of the lists and their entries' files to delete; only the GUI thread removes entries
     std::list<Entry> m_entries;
     std::vector<AwaitedExport> m_awaited;
     bool m_working = false;
-    bool m_isAbsenceReported = false;
+    bool m_isReported = false; ///< that the folder takes no files
+    double m_nextRetry = 0;    ///< of what it has refused; on the steady clock
 };

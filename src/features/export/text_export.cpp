@@ -159,6 +159,7 @@ void TextExport::Flush()
 void TextExport::NoteWriteError()
 {
     m_failure = DescribeWriteError(m_path);
+    m_isRefused = true;
 }
 
 bool WriteExportFile(CProject& project, const ExportJob& job, const QString& file)
