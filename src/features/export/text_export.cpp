@@ -83,6 +83,7 @@ bool TextExport::Finish()
     return m_failure.isEmpty();
 }
 
+/// Whoever adds a column teaches it to import/export_layout.cpp, too, or the program no longer reads its own exports.
 void TextExport::AppendRow()
 {
     if (m_rows.IsAltered()) {
