@@ -1,5 +1,6 @@
 #include "app/core/sound_player.h"
 #include "common/log/log.h"
+#include "common/time/waits.h"
 #include "support/scripted_prompts.h"
 #include "support/test_folder.h"
 
@@ -8,9 +9,14 @@
 
 #include <gtest/gtest.h>
 
+namespace {
+
+constexpr int Patience = 30000;
+
+} // namespace
+
 TEST(SoundPlayer, TriesTheNextPlayerAndBeepsWhenNoneWorks)
 {
-    constexpr int Patience = 30000;
     ScriptedPrompts user;
     SetLogFiles(TestFolder(), "zelk");
     const QString sound = TestPath("horn.wav");
@@ -27,4 +33,20 @@ TEST(SoundPlayer, TriesTheNextPlayerAndBeepsWhenNoneWorks)
     working.Play(sound, false);
     EXPECT_TRUE(QTest::qWaitFor([&] { return !QFile::exists(sound); }, Patience));
     EXPECT_EQ(user.beeps, 2);
+}
+
+TEST(SoundPlayer, RepeatsTheSoundWithoutTheEventLoopUntilItIsStopped)
+{
+    const QString log = TestPath("horn.log");
+    const QString sound = TestPath("horn.wav");
+    const auto heard = [&](const char* what) { return ReadTestFile(log).count(what); };
+    WriteTestFile(log, "");
+    WriteTestFile(sound, "echo short >> " + log.toUtf8());
+    SoundPlayer player({"no-such-player", "sh"});
+    player.Play(sound, true);
+    EXPECT_TRUE(WaitUntil([&] { return heard("short") > 1; }, Patience / 1000));
+
+    WriteTestFile(sound, "echo long >> " + log.toUtf8() + "; exec sleep 600");
+    EXPECT_TRUE(WaitUntil([&] { return heard("long") == 1; }, Patience / 1000));
+    player.Stop();
 }

@@ -12,6 +12,7 @@ public:
         Remind,
     };
 
+    /// While the thread only paints, the sound comes at once and the window afterwards.
     void CheckNewAlarms(Mode mode);
     /// After a window layout, which may have closed the window that showed an unacknowledged alarm.
     void ShowWindowAgain();
@@ -34,6 +35,7 @@ private:
     SoundPlayer m_player;
     std::uint64_t m_listChanges = 0;
     Sound m_sound = Sound::Silent;
+    bool m_windowDue = false;
     double m_lastCheck = 0;
     double m_lastRaise = 0;
 };

@@ -41,6 +41,7 @@
 #include "platform/process.h"
 #include "platform/stop_signal.h"
 
+#include <QAbstractEventDispatcher>
 #include <QApplication>
 #include <QScopedValueRollback>
 
@@ -86,6 +87,9 @@ MainTick::MainTick() : m_wake(MainTickWake().Descriptor(), QSocketNotifier::Read
     QObject::connect(
         &m_timer, &QTimer::timeout, &m_timer,
         [this] { m_timer.isActive() && !OnlyPainting::IsOn() ? OnTimer() : void(); }, Qt::QueuedConnection);
+    // While the thread only paints, timers are not served.
+    QObject::connect(QAbstractEventDispatcher::instance(), &QAbstractEventDispatcher::awake, &m_timer,
+                     [this] { m_timer.isActive() && OnlyPainting::IsOn() ? OnPainting() : void(); });
 }
 
 void MainTick::Start()
@@ -122,6 +126,12 @@ void MainTick::OnTimer()
         TheApp().Closing().OnStopRequest();
     if (IsServiceMode() && m_timer.isActive())
         PlanNextPass();
+}
+
+void MainTick::OnPainting()
+{
+    SuperviseWatchdog();
+    RunStep(TickStep::Alarms, [this] { m_alarms.CheckNewAlarms(AlarmWatch::Mode::Periodic); });
 }
 
 void MainTick::RequestUserFileReload()

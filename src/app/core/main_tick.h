@@ -29,6 +29,8 @@ public:
     void RequestUserFileReload();
 
 private:
+    /// However long the thread only paints, nobody may miss an alarm, and a watchdog card would restart the computer.
+    void OnPainting();
     void ServeProjects();
     void ServeQueues();
     void ServeEverySecond();

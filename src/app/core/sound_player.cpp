@@ -3,78 +3,68 @@
 #include "common/files/files.h"
 #include "common/files/folders.h"
 #include "common/format.h"
+#include "common/log/guarded.h"
 #include "common/log/log.h"
 #include "common/prompts.h"
+#include "common/system/pass_thread.h"
 #include "platform/path_mapper.h"
+
+#include <QProcess>
 
 namespace {
 
 constexpr std::chrono::seconds BeepInterval{2};
 
-} // namespace
-
-SoundPlayer::SoundPlayer(QStringList programs) : m_programs(std::move(programs))
+/// False when the program is missing or cannot play it.
+bool PlayWith(const QString& program, const QString& file, const std::stop_token& stop)
 {
-    m_player.setStandardOutputFile(QProcess::nullDevice());
-    m_player.setStandardErrorFile(QProcess::nullDevice());
-    QObject::connect(&m_player, &QProcess::finished, &m_player, [this](int status, QProcess::ExitStatus how) {
-        OnFinished(status == 0 && how == QProcess::NormalExit);
-    });
-    QObject::connect(&m_player, &QProcess::errorOccurred, &m_player, [this](QProcess::ProcessError error) {
-        if (error == QProcess::FailedToStart)
-            OnFinished(false);
-    });
-    m_retry.setSingleShot(true);
-    m_retry.callOnTimeout([this] { StartPlayer(); });
+    constexpr int StopPollMilliseconds = 50;
+    QProcess player;
+    player.setStandardOutputFile(QProcess::nullDevice());
+    player.setStandardErrorFile(QProcess::nullDevice());
+    player.start(program, {platform::MapPath(MakeAbsolutePath(file))});
+    while (!player.waitForFinished(StopPollMilliseconds) && player.state() != QProcess::NotRunning) {
+        if (stop.stop_requested()) {
+            player.kill();
+            player.waitForFinished();
+            return false;
+        }
+    }
+    return player.error() != QProcess::FailedToStart && player.exitStatus() == QProcess::NormalExit &&
+           player.exitCode() == 0;
 }
+
+} // namespace
 
 void SoundPlayer::Play(const QString& file, bool loop)
 {
     Stop();
-    m_file = file;
-    m_loop = loop;
-    m_wanted = true;
-    m_current = 0;
-    StartPlayer();
+    const auto start = [&] {
+        m_thread = std::jthread([=, this](const std::stop_token& stop) { Run(stop, file, loop); });
+    };
+    if (!Guarded("SoundPlayer::Play", start))
+        BeepDefault(); // The computer has no more threads.
 }
 
-void SoundPlayer::Stop()
+void SoundPlayer::Run(const std::stop_token& stop, const QString& file, bool loop)
 {
-    m_wanted = false;
-    m_retry.stop();
-    if (m_player.state() != QProcess::NotRunning) {
-        m_player.kill();
-        m_player.waitForFinished();
+    int current = 0;
+    while (!stop.stop_requested()) {
+        if (current < m_programs.size() && FileExists(file)) {
+            if (!PlayWith(m_programs[current], file, stop)) {
+                ++current;
+                continue;
+            }
+            m_failureLogged = false;
+            if (!loop)
+                return;
+        } else {
+            BeepDefault();
+            if (!std::exchange(m_failureLogged, true))
+                WriteLogLine(Format("Cannot play the alarm sound \"%s\" with any of %s", file, m_programs.join(", ")));
+            if (!loop || !PauseUnlessStopped(stop, BeepInterval))
+                return;
+            current = 0;
+        }
     }
-}
-
-void SoundPlayer::StartPlayer()
-{
-    if (m_current < m_programs.size() && FileExists(m_file))
-        m_player.start(m_programs[m_current], {platform::MapPath(MakeAbsolutePath(m_file))});
-    else
-        BeepInstead();
-}
-
-void SoundPlayer::OnFinished(bool played)
-{
-    if (!m_wanted)
-        return;
-    if (played)
-        m_failureLogged = false;
-    else
-        ++m_current;
-    // Not at once: the process has not done with its last run yet.
-    if (m_loop || !played)
-        m_retry.start(0);
-}
-
-void SoundPlayer::BeepInstead()
-{
-    BeepDefault();
-    if (!std::exchange(m_failureLogged, true))
-        WriteLogLine(Format("Cannot play the alarm sound \"%s\" with any of %s", m_file, m_programs.join(", ")));
-    m_current = 0;
-    if (m_loop)
-        m_retry.start(BeepInterval);
 }

@@ -9,7 +9,7 @@ class QObject;
 
 /// While it lives, the GUI thread waits for work that another thread does for it, and handles events only to keep its
 /// windows painted. What would change anything waits for the end: the main tick, and whatever other threads want done.
-/// GUI thread.
+/// New alarms sound all the same. GUI thread.
 class OnlyPainting {
 public:
     OnlyPainting() { ++s_count; }
