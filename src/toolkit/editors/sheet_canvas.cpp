@@ -44,26 +44,27 @@ void SheetCanvas::mouseReleaseEvent(QMouseEvent* event)
 
 void SheetCanvas::keyPressEvent(QKeyEvent* event)
 {
-    const Qt::KeyboardModifiers held = event->modifiers();
     if (m_drag && event->key() == Qt::Key_Escape)
         m_drag.reset();
-    else if (m_drag || !HandleKey(event->key(), held.testFlag(Qt::ControlModifier), held.testFlag(Qt::ShiftModifier)))
+    else if (m_drag || !HandleKey(*event))
         return QWidget::keyPressEvent(event);
     m_changed();
 }
 
-bool SheetCanvas::HandleKey(int key, bool control, bool shift)
+bool SheetCanvas::HandleKey(const QKeyEvent& event)
 {
+    const int key = event.key();
+    const bool control = event.modifiers().testFlag(Qt::ControlModifier);
     if (key >= Qt::Key_Left && key <= Qt::Key_Down) {
         MoveSelection((key == Qt::Key_Right) - (key == Qt::Key_Left), (key == Qt::Key_Down) - (key == Qt::Key_Up));
-    } else if (key == Qt::Key_Insert && (control || shift)) {
-        if (control)
-            CopySelection();
-        if (shift)
-            PasteCopies();
+    } else if (event.matches(QKeySequence::Copy)) {
+        CopySelection();
+    } else if (event.matches(QKeySequence::Paste)) {
+        PasteCopies();
+    } else if (event.matches(QKeySequence::Cut)) {
+        CopySelection();
+        DeleteSelection();
     } else if (key == Qt::Key_Delete) {
-        if (shift)
-            CopySelection();
         DeleteSelection();
     } else if (key == Qt::Key_A && control) {
         SelectAll();

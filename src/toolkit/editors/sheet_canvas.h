@@ -52,7 +52,7 @@ protected:
     void keyPressEvent(QKeyEvent* event) override;
 
 private:
-    bool HandleKey(int key, bool control, bool shift);
+    bool HandleKey(const QKeyEvent& event);
 
     std::function<void()> m_changed;
     std::optional<Drag> m_drag;
