@@ -218,7 +218,7 @@ void EnterNewFile(CProject& project)
     project.autoFiles.fileStartTime = GetLocalTimeSeconds();
     NoteFileBeginning(project, project.autoFiles.fileStartTime);
     AssignIRImageFiles(project, ImageFileChange::Continue);
-    ResetMathFunctions(project);
+    RestartMathForNextFile(project);
     if (project.settings.alarms.useDynamicAlarmFile)
         ResetDAFState(project, true);
     CheckAutoFiles(project);

@@ -18,6 +18,8 @@ void CopyMathState(CProject& project);
 
 /// Starts the running set's functions anew, except for the totalizers and the `scriptRegisters`. Any thread.
 void ResetMathFunctions(CProject& project);
+/// The same where the next file begins, but recorded controllers go on. Any thread that may read the settings.
+void RestartMathForNextFile(CProject& project);
 
 /// The clock was set by `jump` seconds: running means, windows, timers and controllers go on as if it had not
 /// been. Intervals stay with the calendar. Any thread.

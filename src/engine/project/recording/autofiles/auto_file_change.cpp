@@ -366,7 +366,7 @@ bool ChangeFile(CProject& project, TimeValue now, bool followUp)
         BeginFile(project, old.path, now);
         NoteRecordedFile(project, files.onlineName);
         Mark(ChangeStep::ResetMath);
-        ResetMathFunctions(project);
+        RestartMathForNextFile(project);
         BeginNewDataFile(project);
         Mark(ChangeStep::DeleteOldFiles);
         DeleteOldestFiles(project, old.path);
