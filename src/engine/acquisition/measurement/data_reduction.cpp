@@ -93,14 +93,6 @@ Decision Decide(CProject& project, TimeValue time, bool startsSection)
     }
 }
 
-/// Before the start trigger and after the stop trigger nothing is recorded.
-bool IsRecordingHeld(const CProject& project)
-{
-    const TriggerState trigger = project.run.triggerState;
-    return trigger == TriggerState::WaitingForStart ||
-           (trigger == TriggerState::Fired && !project.run.keepAfterTrigger);
-}
-
 void AddRecordToMeans(CProject& project, std::span<const std::uint8_t> record)
 {
     if (!CollectsMeans(project) || IsRecordingHeld(project))

@@ -287,6 +287,7 @@ bool KeepSums(CProject& project, const RunningSums& running)
             continue;
         totalizer.periodStart = former->periodStart;
         totalizer.sum = former->sum;
+        totalizer.unrecorded = former->unrecorded;
         totalizer.lastValue = former->lastValue;
         totalizer.lastStepTime = former->lastStepTime;
         totalizer.wraps = former->wraps;

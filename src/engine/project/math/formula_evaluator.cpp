@@ -9,6 +9,7 @@
 #include "engine/project/math/prepared_formulas.h"
 #include "engine/project/model/channels/alarm_values.h"
 #include "engine/project/model/project.h"
+#include "engine/project/runtime/triggers.h"
 
 #include <algorithm>
 #include <utility>
@@ -283,7 +284,9 @@ UpnValue FormulaEvaluator::TotalizerValue(const FormulaOperand& operand)
     return WithRecord(m_state.totalizers, operand.record, [&](TotalizerInfo& totalizer) {
         if (std::exchange(totalizer.hasScan, true))
             return totalizer.Sum();
-        return StepTotalizer(totalizer, m_project, channel, channel.Current(), m_context.time, m_context.recordedStep);
+        const bool isRecorded = m_context.recorded || !IsRecordingHeld(m_project);
+        return StepTotalizer(totalizer, m_project, channel, channel.Current(), m_context.time, m_context.recordedStep,
+                             isRecorded);
     });
 }
 
@@ -375,7 +378,7 @@ UpnValue FormulaEvaluator::CallFormulaFunction(int number, FunctionArguments arg
 }
 
 UpnValue StepTotalizer(TotalizerInfo& totalizer, const CProject& project, FormulaChannel channel, ScanChannelInfo value,
-                       TimeValue time, double recordedStep)
+                       TimeValue time, double recordedStep, bool isRecorded)
 {
     // A difference to the scan before spans the whole step already.
     const bool mayBeDifference =
@@ -388,5 +391,5 @@ UpnValue StepTotalizer(TotalizerInfo& totalizer, const CProject& project, Formul
     if (weighted && reduction.saveMeans && !channel.IntegratorMaximum())
         time -= recordedStep / 2;
     return totalizer.Step(FromSlot(value), channel.IntegratorMaximum(), time,
-                          weighted ? recordedStep / project.settings.interval.seconds : 1);
+                          weighted ? recordedStep / project.settings.interval.seconds : 1, isRecorded);
 }

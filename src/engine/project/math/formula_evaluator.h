@@ -101,4 +101,4 @@ private:
 
 /// Adds a scan to the totalizer of that channel. Under interval saving a recorded scan stands for several.
 UpnValue StepTotalizer(TotalizerInfo& totalizer, const CProject& project, FormulaChannel channel, ScanChannelInfo value,
-                       TimeValue time, double recordedStep);
+                       TimeValue time, double recordedStep, bool isRecorded = true);

@@ -403,14 +403,17 @@ UpnValue PIDInfo::Step(FunctionArguments arguments, const ScanMoment& scan)
     return ValidValue(std::max(std::min(output, call.maximum), call.minimum));
 }
 
-UpnValue TotalizerInfo::Step(UpnValue value, std::optional<double> counterMaximum, TimeValue time, double scans)
+UpnValue TotalizerInfo::Step(UpnValue value, std::optional<double> counterMaximum, TimeValue time, double scans,
+                             bool isRecorded)
 {
     // What a counter counts while it cannot be read comes with its next reading.
     const TimeValue lastTime = value.IsValid() ? std::exchange(lastStepTime, time) : lastStepTime;
     if (const TimeValue start = TotalizerPeriodStart(*this, time); BeginsPeriod(*this, start, time)) {
         periodStart = start;
-        sum = 0;
+        sum = unrecorded = 0;
     }
+    if (isRecorded)
+        unrecorded = 0;
     if (value.IsValid() && !IsValue(sum)) {
         sum = 0;
         lastValue = value.value;
@@ -418,19 +421,19 @@ UpnValue TotalizerInfo::Step(UpnValue value, std::optional<double> counterMaximu
     if (value.IsValid() && counterMaximum)
         CountReading(*this, value.value, *counterMaximum, lastTime != 0 ? time - lastTime : 0);
     else if (value.IsValid())
-        sum += value.value * scans;
+        (isRecorded ? sum : unrecorded) += value.value * scans;
     return Sum();
 }
 
 UpnValue TotalizerInfo::Sum() const
 {
-    return IsValue(sum) ? ValidValue(sum) : MissingValue;
+    return IsValue(sum) ? ValidValue(sum + unrecorded) : MissingValue;
 }
 
 void TotalizerInfo::Reset(TimeValue time)
 {
     periodStart = TotalizerPeriodStart(*this, time);
-    sum = 0;
+    sum = unrecorded = 0;
     lastValue = NoValue;
     lastStepTime = 0;
     wraps = {};

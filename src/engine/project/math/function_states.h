@@ -127,14 +127,16 @@ struct TotalizerInfo {
 
     TimeValue periodStart = 0; ///< from `TotalizerPeriodStart`; a scan of another period starts the sum anew
     double sum = NoValue;
+    double unrecorded = 0;      ///< what has come to it since, while a trigger holds the recording
     double lastValue = NoValue; ///< of a counter; `NoValue`, not 0, while no reading is known
     TimeValue lastStepTime = 0; ///< of the last valid value
     bool hasScan = false;       ///< has counted the present scan, which several formulas may read
     CounterWraps wraps = {};
 
     /// `counterMaximum` is given for a counter channel; 0 when it is not known. The value of any other channel
-    /// counts `scans` times.
-    UpnValue Step(UpnValue value, std::optional<double> counterMaximum, TimeValue time, double scans = 1);
+    /// counts `scans` times, and only until the next recorded scan if this one is not.
+    UpnValue Step(UpnValue value, std::optional<double> counterMaximum, TimeValue time, double scans = 1,
+                  bool isRecorded = true);
     UpnValue Sum() const;
     void Reset(TimeValue time);
 };

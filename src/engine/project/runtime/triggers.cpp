@@ -89,6 +89,13 @@ bool IsBeforeTriggeredStart(const CProject& project)
     return state == TriggerState::WaitingForStart || (state == TriggerState::Fired && project.run.triggeredStart);
 }
 
+bool IsRecordingHeld(const CProject& project)
+{
+    const TriggerState trigger = project.run.triggerState;
+    return trigger == TriggerState::WaitingForStart ||
+           (trigger == TriggerState::Fired && !project.run.keepAfterTrigger);
+}
+
 TimeValue LastScanOfBatch(const CProject& project)
 {
     // Most orders to end a batch are carried out within this time, and cut off no scan.

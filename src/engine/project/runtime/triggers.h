@@ -19,6 +19,9 @@ void ArmAddedTriggers(CProject& project);
 /// or whoever holds it off the project.
 bool IsBeforeTriggeredStart(const CProject& project);
 
+/// Before the start trigger and after the stop trigger nothing is recorded. Any thread.
+bool IsRecordingHeld(const CProject& project);
+
 /// The time of the last scan that a unit's batch records once its end is ordered, however late the GUI thread comes to
 /// that order. For ever without one. Any thread.
 TimeValue LastScanOfBatch(const CProject& project);
