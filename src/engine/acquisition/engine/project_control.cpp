@@ -58,6 +58,9 @@ bool ContinueProject(CProject& project)
         ResumeMeans(project);
         for (const LoggingService service : {LoggingService::Cloud, LoggingService::Sql})
             ResetLoggingMeans(project, service);
+        const std::scoped_lock schedulesLock(project.history.lock);
+        for (RAReportInfo& report : project.settings.reports)
+            report.schedule.watchedSince = 0; // what fell due in the pause is made up for
         const std::scoped_lock mathLock(project.math.lock);
         ResumeControllers(project.math.running);
     }

@@ -98,6 +98,7 @@ struct WaitingPrintout {
     std::weak_ptr<CProject> project;
     TimeRange period; ///< an end of 0 waits for no scan
     std::function<void(CProject&)> queue;
+    TimeValue since = GetLocalTimeSeconds();
 };
 
 /// GUI thread only.
@@ -170,12 +171,12 @@ void AddReport(CProject& project, const DueReport& due)
     WaitingPrintouts().push_back({project.weak_from_this(), period, queue});
 }
 
-/// The reading that closes the period comes with the next scan that is saved. After a start, that may take as long.
-bool IsPeriodRecorded(const CProject& project, TimeValue end)
+/// The reading that closes the period comes with the next scan that is saved.
+bool IsPeriodRecorded(const CProject& project, const WaitingPrintout& printout)
 {
     const double longestWait = SavingInterval(project.settings) + SecondsPerMinute;
-    return !project.run.state.Has(RunState::Polling) || project.recording.lastSaveTime >= end ||
-           std::abs(GetLocalTimeSeconds() - std::max<TimeValue>(end, project.run.startTime)) > longestWait;
+    return !project.run.state.Has(RunState::Polling) || project.recording.lastSaveTime >= printout.period.last ||
+           std::abs(GetLocalTimeSeconds() - printout.since) > longestWait;
 }
 
 /// While the project's drive is away, nobody can read what was recorded there before.
@@ -202,8 +203,7 @@ std::vector<WaitingPrintout> TakeCompletePrintouts(CProject& project)
         const std::shared_ptr<CProject> owner = printout.project.lock();
         if (owner.get() != &project)
             return !owner;
-        const bool isComplete =
-            IsPeriodRecorded(project, printout.period.last) && !LacksDataAtHome(project, printout.period.first);
+        const bool isComplete = IsPeriodRecorded(project, printout) && !LacksDataAtHome(project, printout.period.first);
         if (isComplete)
             complete.push_back(printout);
         return isComplete;
