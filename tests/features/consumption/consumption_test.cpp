@@ -530,6 +530,27 @@ TEST_F(Consumption, ATotalizerGoesOnAfterAnOutageOverMidnight)
     EXPECT_EQ(sumAtStart(), 69 - 39);
 }
 
+TEST_F(Consumption, ACounterGoesOnFromItsLastReadingThoughTheClockHadBeenAhead)
+{
+    RecordMeters(0, 10);
+    for (int scan = 10; scan < 30; ++scan)
+        Scan(Monday + 100.0 * SecondsPerDay + scan * 1800, {{}, {}, {0, static_cast<float>(scan)}});
+    RecordMeters(30, 10);
+    RecordMeters(1000, 10);
+    for (const int end : {40, 100, 900}) {
+        const auto readings = FindEarlierReadings(*project, std::vector{2}, {0, Monday + end * 1800});
+        EXPECT_EQ(readings.at(0).value().value, 39) << end;
+    }
+}
+
+TEST_F(Consumption, ACounterGoesOnFromItsLastReadingThoughTheClockWasSetBackJustBefore)
+{
+    RecordMeters(0, 11);
+    Scan(Monday + 8 * 1800, {{}, {}, {0, 11}});
+    Flush();
+    EXPECT_EQ(FindEarlierReadings(*project, std::vector{2}, {0, Monday + 10.5 * 1800}).at(0).value().value, 11);
+}
+
 TEST_F(Consumption, ARateCountsNoHourThatTheClockSkips)
 {
     UseTimeZone("Europe/Berlin");
