@@ -23,7 +23,6 @@ struct AnalogMeterAlarmInfo {
 
     float limit = 0;
     Color color = 0;
-    QString text;
     Kind kind = Kind::Upper;
     /// In degrees, clockwise from pointing right; the scale runs from 135 to 405. Set for the bands.
     float startAngle = 0;

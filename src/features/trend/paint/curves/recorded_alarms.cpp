@@ -21,11 +21,6 @@ std::int32_t NumberOf(float value)
     return std::signbit(value) ? -std::bit_cast<std::int32_t>(-value) : std::bit_cast<std::int32_t>(value);
 }
 
-bool ComparesWithEarlierValue(AlarmType type)
-{
-    return type >= ALARM_TYPE_DH && type <= ALARM_TYPE_DLS;
-}
-
 } // namespace
 
 RecordedAlarms::RecordedAlarms(CProject& project, std::span<const int> positions, const AlarmIntervals* history)
