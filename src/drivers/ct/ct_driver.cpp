@@ -36,7 +36,7 @@ private:
     {
         if (received.size() < CTTemperatureSize)
             return Reply::Incomplete;
-        if (received.size() > CTTemperatureSize)
+        if (m_bytes > CTTemperatureSize)
             return Reply::Invalid;
         // Noise and half an answer make two bytes as well. What differs much from the last scan is asked for again.
         const int channel = m_channels[m_next];
@@ -63,7 +63,7 @@ private:
     std::array<std::optional<char>, CTChannelNames.size()> m_highBytes;
     bool m_isRepeated = false;
     QByteArray m_request;
-    qsizetype m_bytes = 0;
+    qsizetype m_bytes = 0; ///< That have arrived.
     double m_lastByteTime = 0;
 };
 

@@ -72,8 +72,9 @@ protected:
 
     /// The requests of a scan are numbered from 0, also in a retry.
     virtual Request MakeRequest(const DriverCall& call, int number) = 0;
-    /// Judges all that has arrived for a request, and stores its values when it is complete: in `record`, which gets
-    /// the program's time, or in records from `AddRecord`. A channel that it leaves out has no value.
+    /// Judges what has arrived for a request, which may be any beginning of the reply, and stores its values when it is
+    /// complete: in `record`, which gets the program's time, or in records from `AddRecord`. A channel that it leaves
+    /// out has no value.
     virtual Reply TakeReply(const DriverCall& call, int number, QByteArrayView received, ScanRecord record) = 0;
     /// Seconds between a reply and the next request, and before a retry.
     virtual double Pause(const DriverCall&) { return 0; }

@@ -112,6 +112,8 @@ TEST_F(CT, HalfAnAnswerBehindAStrayByteMakesNoValue)
     // A step that is real.
     EXPECT_FLOAT_EQ(measure({"0898", "0899"}), 120.1f);
     EXPECT_FLOAT_EQ(measure({"0898"}), 120);
+    device.retries = 2;
+    EXPECT_FLOAT_EQ(measure({"", "ff0420", "ff0420"}), -1);
 }
 
 TEST_F(CT, ComesBackAfterASilence)
