@@ -5,6 +5,7 @@
 #include "common/time/clock.h"
 #include "common/time/time_zone.h"
 #include "drivers/easybus/easybus_memory.h"
+#include "drivers/kit/device_jobs.h"
 #include "drivers/kit/downloads/gap_downloader.h"
 #include "engine/devices/commands/device_command_block.h"
 #include "engine/devices/connection/device_io.h"
@@ -160,6 +161,22 @@ TEST_F(Easybus, TheLoggerIsStartedAsItsModeNeedsAndTheClockIsSet)
 
     ChangeSettings([](auto& settings) { settings.gapFilling.afterRestartWithoutData = true; });
     EXPECT_THAT(Prepare(), ElementsAre("32:0031", "160:802f", "160:8030", "233")) << "its memory is needed";
+}
+
+/// Gaps are filled from its memory, by the times of its clock.
+TEST_F(Easybus, TheClockOfALoggerIsSetDailyUnlessItIsSilent)
+{
+    Detect();
+    Prepare();
+    engine.clock.Advance(SecondsPerDay + 1);
+    for (const DeviceStatus status : {DEV_STATUS_ERROR, DEV_STATUS_CONTINUE}) {
+        device.lastStatus = status;
+        DeviceCommandBlock block(DEV_CMD_SET_CLOCK, index);
+        ProcessDeviceCommand(nullptr, block);
+        EXPECT_EQ(block.parameter, status == DEV_STATUS_CONTINUE);
+    }
+    EXPECT_TRUE(Eventually([this] { return !IsDeviceJobRunning(index); }));
+    EXPECT_NEAR(module.clock, Now + SecondsPerDay, 10);
 }
 
 TEST_F(Easybus, TheLoggerOfALargerDeviceIsFoundByItsSerialNumber)

@@ -60,7 +60,8 @@ void SetClockAtStart(const DriverCall& call, const ClockSetter& setter)
 
 DeviceStatus SetClockWhenDue(const DriverCall& call, const ClockSetter& setter)
 {
-    call.block.parameter = StartJobWhenDue(call, setter, true);
+    // One that is silent would hold up the others on its line, and miss its turn.
+    call.block.parameter = call.device.lastStatus == DEV_STATUS_CONTINUE && StartJobWhenDue(call, setter, true);
     return DEV_STATUS_CONTINUE;
 }
 
