@@ -15,6 +15,7 @@
 #include "common/painted_waits.h"
 #include "common/prompts.h"
 #include "common/strings/stored_text.h"
+#include "common/system/gui_call.h"
 #include "common/system/program_state.h"
 #include "engine/audit/audit_trail.h"
 #include "engine/devices/config/device_config_file.h"
@@ -192,7 +193,8 @@ bool OnOpenDocument(CProject& project, const QString& path, const DocumentOpenOp
     const OpeningMark mark(project);
     Connected<ExtrasMenu>().UpdateExtrasMenu();
     ProjectOpenOptions open{.serverPath = options.serverPath};
-    open.flags.Assign(ProjectOpenFlag::SkipAccessCheck, options.resumes);
+    // What nobody at this computer has asked for does not depend on who is logged in.
+    open.flags.Assign(ProjectOpenFlag::SkipAccessCheck, options.resumes || WorkForOthers::Asker() == AskedBy::Program);
     if (options.remoteLoad != RemoteLoad::No) {
         project.settings.origin = ProjectOrigin::RemoteView;
         open.flags.Set(ProjectOpenFlag::Quiet);
