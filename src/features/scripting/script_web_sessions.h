@@ -23,7 +23,7 @@ public:
     virtual bool Remove(const QString& /*session*/) { return false; }
     /// The numbers of the channels that its user may see.
     virtual std::vector<int> VisibleChannels(const QString& /*session*/, const CProject&) { return {}; }
-    virtual bool MaySeeProject(const QString& /*session*/, const CProject&) { return true; }
+    virtual bool MaySeeProject(const QString& /*session*/, const CProject&) { return false; }
     /// As pages name one: by what the session has selected, or else by its base name.
     virtual std::shared_ptr<CProject> FindProject(const QString& /*session*/, const QString& /*text*/,
                                                   bool /*bySelection*/)

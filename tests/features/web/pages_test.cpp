@@ -48,6 +48,8 @@ TEST_F(WebPages, TheSampleStartPageListsTheValuesOfTheProjectThatItNames)
     const auto other = engine.MakeProject(engine.devices.AddScripted(1).Index(), "Other");
     engine.Start(*other);
     engine.Run(3);
+    WriteTestUsers({}); // but no page asks who is there
+    other->settings.owners.creatorName = "Ann";
     const QByteArray page = Served(ReadTestFile(ProgramFolderOfBuild() + "/web/index.asp"), "index.asp");
     EXPECT_TRUE(page.contains("<span>Other</span>"));
     EXPECT_EQ(page.count("<li "), 1) << "though another one is open before it";

@@ -335,10 +335,12 @@ TEST_F(Web, AUserSeesHisProjectsAndTheChannelsOfHisGroup)
     EXPECT_EQ(seenBy("Ann"), "N/A\n20.0\n00:00:00\nbar");
     EXPECT_EQ(seenBy("Bob"), "N/A\nN/A\n00:00:00\nN/A");
     const QByteArray script = R"(<% SetActiveScriptProject "Plant" : Response.Write GetOnlineData(2) %>)";
-    EXPECT_EQ(Served(script, "a.asp"), "20");
+    const QByteArray list = "<%= IsArray(GetProjectField(32)) %>";
+    EXPECT_EQ(Served(script + list, "a.asp"), "20True");
     project->settings.owners.creatorName = "Eve";
     EXPECT_EQ(seenBy("Ann"), "N/A\nN/A\nN/A\nN/A");
     EXPECT_NE(Served(script, "a.asp"), "20");
+    EXPECT_EQ(Served(list, "a.asp"), "False");
 }
 
 TEST_F(Web, TwoGoodFilesGiveTlsAndTwoBadOnesNoServer)

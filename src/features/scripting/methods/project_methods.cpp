@@ -10,7 +10,6 @@
 #include "engine/hooks/automatic_export.h"
 #include "engine/hooks/remote_client.h"
 #include "engine/hooks/script_kinds.h"
-#include "engine/hooks/web_notifications.h"
 #include "engine/project/dataops/copying/project_extraction.h"
 #include "engine/project/dataops/data_operations.h"
 #include "engine/project/file/foreign_setup.h"
@@ -28,8 +27,8 @@
 #include "engine/project/queues/command_queue.h"
 #include "engine/project/queues/script_queue.h"
 #include "engine/project/runtime/start_options.h"
-#include "engine/settings/users/user_access.h"
 #include "features/scripting/project_api.h"
+#include "features/scripting/script_web_sessions.h"
 
 namespace script {
 
@@ -235,10 +234,7 @@ enum class ProjectChoice : int {
 bool MayWebUserSee(const CProject& project)
 {
     const QString& session = CurrentScript().context.text3;
-    if (session.isEmpty())
-        return true;
-    const std::optional<WebSessionUser> user = Connected<WebNotifications>().FindSessionUser(session);
-    return user && CheckProjectAccess(project.settings.owners, user->name, user->userId);
+    return session.isEmpty() || Connected<ScriptWebSessions>().MaySeeProject(session, project);
 }
 
 vbs::Value GetProjectField(int bits)
