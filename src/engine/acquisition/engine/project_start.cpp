@@ -271,9 +271,23 @@ void JoinRunningProjects(CProject& project)
     project.run.state.Set(RunState::Measuring);
 }
 
-/// A program that was killed may have left pulsed ones on. Those of alarms are renewed by the first scan. What somebody
-/// has switched on by hand has gone off if its device was without power between two measurements.
+/// What somebody has switched on by hand has gone off if its device was without power between two measurements.
 void RenewOutputs(const CProject& project)
+{
+    bool anyToSend = RenewUnknownOutputs(project);
+    for (const ScanDeviceEntry& entry : project.scanDevices) {
+        if (entry.deviceIndex >= 0 && !IsScannedByRunningProject(entry.deviceIndex, &project)) {
+            anyToSend |= RenewDigitalOutputsLeftOn(entry.deviceIndex);
+            RenewAnalogOutputs(entry.deviceIndex); // the first poll writes them
+        }
+    }
+    if (anyToSend)
+        SetDigitalOutputs();
+}
+
+} // namespace
+
+bool RenewUnknownOutputs(const CProject& project)
 {
     const auto settings = Settings();
     const QStringList pulsed = PulsedOutputNames(project.settings.screens);
@@ -288,17 +302,8 @@ void RenewOutputs(const CProject& project)
     bool anyToSend = false;
     for (const QString& name : names)
         anyToSend |= RenewUnknownDigitalOutput(name);
-    for (const ScanDeviceEntry& entry : project.scanDevices) {
-        if (entry.deviceIndex >= 0 && !IsScannedByRunningProject(entry.deviceIndex, &project)) {
-            anyToSend |= RenewDigitalOutputsLeftOn(entry.deviceIndex);
-            RenewAnalogOutputs(entry.deviceIndex); // the first poll writes them
-        }
-    }
-    if (anyToSend)
-        SetDigitalOutputs();
+    return anyToSend;
 }
-
-} // namespace
 
 StartResult AddProject(CProject& project, bool unattended, StartOptions options, const DeviceTests* tests)
 {
