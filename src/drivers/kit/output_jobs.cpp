@@ -91,8 +91,8 @@ DeviceOutputInfo* BeginOldestJob(const DriverCall& call)
     std::deque<DeviceOutputInfo>& jobs = GetDevice(call.index).digitalOutputs;
     if (jobs.empty())
         return nullptr;
-    if (call.block.parameter != 0) {
-        // The device was away. What was under way begins anew, and some were queued before that was known.
+    if (call.block.wasAway) {
+        // What was under way begins anew, and some were queued before that was known.
         jobs.front().isBegun = jobs.front().awaitingAnswer = false;
         jobs.front().position = 0;
         for (DeviceOutputInfo& job : std::exchange(jobs, {})) {

@@ -231,33 +231,40 @@ void DeviceUpkeep::OutputProcedure(TimeValue clock)
     });
 }
 
+/// What the device has missed it gets as soon as it answers a poll; one that is rarely polled, after two seconds. If it
+/// does not take that either, it rests for a minute, since each attempt holds up the others on its line. But a rarely
+/// polled one does not rest while somebody waits for it to switch something on.
+void DeviceUpkeep::PlanRenewal(int index, DeviceInterfaceData& device)
+{
+    const bool hasFailedBefore = m_nextRenewal[index] != 0;
+    const bool rests = hasFailedBefore && !AwaitsSwitchingOn(index);
+    m_nextRenewal[index] = GetPerformanceSeconds() + (rests ? RecoveryRestSeconds : OutputRetrySeconds);
+    if (!hasFailedBefore)
+        device.lastRecoveryTime = 0;
+    RestoreDeviceOutputs(index);
+}
+
 void DeviceUpkeep::WriteOutputs(int index, DeviceInterfaceData& device)
 {
     DeviceCommandBlock block(DEV_CMD_WRITE_OUTPUTS, index);
-    block.parameter = m_nextOutputAttempt[index] != 0; // whether it was away
+    block.wasAway = m_nextOutputAttempt[index] != 0;
     ProcessDeviceCommand(nullptr, block);
     if (block.handled)
         m_nextOutputAttempt[index] = 0;
-    const DeviceStatus status = block.status;
-    if (status == DEV_STATUS_NOT_AVAILABLE)
+    if (block.status == DEV_STATUS_NOT_AVAILABLE)
         return;
-    const bool threw = status == DEV_STATUS_EXCEPTION;
-    const bool failed = threw || status == DEV_STATUS_ERROR;
-    if (failed)
+    const bool threw = block.status == DEV_STATUS_EXCEPTION;
+    const bool failed = threw || block.status == DEV_STATUS_ERROR;
+    if (failed) {
         ReportDeviceError(index);
-    else
+        PlanRenewal(index, device);
+    } else {
         ReportDeviceOk(index);
+        m_nextRenewal[index] = 0;
+    }
     // `NOT_AVAILABLE` tells the next poll that the device was suspended.
     if (device.lastStatus != DEV_STATUS_NOT_AVAILABLE || !IsPolledBy(*TheEngine().RunningProjects(), index))
-        device.lastStatus = failed ? DEV_STATUS_ERROR : status;
-    const bool hasFailedBefore = m_nextRenewal[index] != 0;
-    const bool rests = hasFailedBefore && !AwaitsSwitchingOn(index);
-    m_nextRenewal[index] = failed ? GetPerformanceSeconds() + (rests ? RecoveryRestSeconds : OutputRetrySeconds) : 0;
-    // What it has missed it gets as soon as it answers a poll. If it does not take that either, it rests.
-    if (failed)
-        RestoreDeviceOutputs(index);
-    if (failed && !hasFailedBefore)
-        device.lastRecoveryTime = 0;
+        device.lastStatus = failed ? DEV_STATUS_ERROR : block.status;
 
     // No driver ends the job of a device that it cannot reach, and to hold on to that would stop its projects' scans.
     const bool unreachable = failed && device.autoRun.openOnDemand != 0 && device.openState == OpenState::Closed;

@@ -32,12 +32,13 @@ public:
 
 private:
     void WriteOutputs(int index, DeviceInterfaceData& device);
+    void PlanRenewal(int index, DeviceInterfaceData& device);
     void RenewOutputsWithoutPolls();
 
     TimeValue m_lastExternalCheck = 0;
     TimeValue m_lastClockCheck = 0;
     // In precise seconds.
-    std::array<double, MaxDevices> m_nextOutputAttempt{};
-    std::array<double, MaxDevices> m_nextRenewal{}; ///< 0: no output was missed
+    std::array<double, MaxDevices> m_nextOutputAttempt{}; ///< 0 unless the device was away
+    std::array<double, MaxDevices> m_nextRenewal{};       ///< 0: no output was missed
     double m_nextRenewalCheck = 0;
 };

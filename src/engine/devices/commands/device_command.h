@@ -48,7 +48,7 @@ enum class DeviceCommand : std::uint32_t {
     DEV_CMD_GET_DO_NAMES = 91,
     DEV_CMD_SET_DIGITAL_OUTPUTS = 92, ///< `outputs`.
     DEV_CMD_READ_LOCAL_CONFIG = 93,   ///< `bytes` in: the section after its "#LOCAL:" line.
-    DEV_CMD_WRITE_OUTPUTS = 94,       ///< One step of writing the queued output jobs.
+    DEV_CMD_WRITE_OUTPUTS = 94,       ///< One step of writing the queued output jobs. `wasAway`.
     DEV_CMD_GET_AO_NAMES = 95,
     DEV_CMD_WRITE_OUTPUT_VALUE = 96, ///< Takes over the device's pending analog outputs.
     DEV_CMD_OPEN = 97,

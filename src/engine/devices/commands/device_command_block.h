@@ -54,6 +54,7 @@ struct DeviceCommandBlock {
     bool quiet = false;    ///< The driver shows no report, question or progress.
     bool setClock = false; ///< The program option to set device clocks at the start of a measurement.
     bool logChanges = false;
+    bool wasAway = false; ///< The device could not be reached, so that only the last state of each output counts.
 
     QString text;
     QStringList texts;
