@@ -196,7 +196,7 @@ std::optional<DueScan> FindAlignedScan(CProject& project, TimeValue clock, doubl
     if (IsSeekingGrid(project))
         PresetIntervalClass(project);
     if (HasPeriodPassed(project, clock, period))
-        return DueScan{project.run.schedule.lastScanTime + period};
+        return DueScan{};
     return IsClockAlignedScanDue(project, clock) ? std::optional(DueScan{clock}) : std::nullopt;
 }
 
