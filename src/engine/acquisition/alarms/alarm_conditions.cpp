@@ -73,19 +73,12 @@ std::optional<ValueDistance> ComparedValue(const ChannelRunState& run, AlarmType
     return ValueDistance{run.current.value, 0};
 }
 
-/// A download has its device. That the value is missing meanwhile tells nothing of it.
-bool IsLent(const Channel& channel)
-{
-    const DeviceInterfaceData* device = ConfiguredDeviceOf(channel);
-    return device && device->gapActive && device->lastStatus == DEV_STATUS_PENDING;
-}
-
 bool IsHeld(const AlarmLevelSettings& settings, const AlarmLevelState& state)
 {
     return state.active && settings.flags.Has(ALARM_FLAG_HOLD_ON_INVALID);
 }
 
-bool TestLimit(CProject& project, Channel& channel, int level)
+std::optional<bool> TestLimit(CProject& project, Channel& channel, int level)
 {
     const AlarmLevelSettings& settings = channel.settings.levels[level];
     AlarmLevelState& state = channel.run.levels[level];
@@ -98,8 +91,13 @@ bool TestLimit(CProject& project, Channel& channel, int level)
         NoteDeviceLimitChange(project, settings);
 
     std::optional<ValueDistance> value = ComparedValue(channel.run, settings.type);
-    if (!value)
-        return false;
+    if (!value) {
+        // After a missed scan, nobody knows. But where all scans are late, an alarm that stands would never end.
+        const ScanSchedule& schedule = project.run.schedule;
+        const bool isUnknown =
+            schedule.catchUpCount > 1 && (!state.active || state.lastActiveTime >= schedule.baseTime);
+        return isUnknown ? std::nullopt : std::optional(false);
+    }
     const double hysteresis = state.active ? std::max(settings.hysteresis, 0.0f) : 0;
     // Then the limit is a sum of rounded numbers as well.
     if (hysteresis > 0)
@@ -124,7 +122,7 @@ void NoteDeviceLimitChange(CProject& project, const AlarmLevelSettings& settings
         project.run.jobs.Set(ProjectJob::SendLimitsToDevices);
 }
 
-bool TestAlarmCondition(CProject& project, double curveSeconds, Channel& channel, int level)
+std::optional<bool> TestAlarmCondition(CProject& project, double curveSeconds, Channel& channel, int level)
 {
     const AlarmLevelSettings& settings = channel.settings.levels[level];
     if (settings.type == ALARM_TYPE_DEVERR) {
@@ -132,11 +130,10 @@ bool TestAlarmCondition(CProject& project, double curveSeconds, Channel& channel
             return device->lastStatus == DEV_STATUS_ERROR;
     }
     const bool valid = channel.run.current.IsValid();
-    const AlarmLevelState& state = channel.run.levels[level];
-    const bool held = !valid && (IsHeld(settings, state) || (state.active && IsLent(channel)));
+    const bool held = !valid && IsHeld(settings, channel.run.levels[level]);
     if (level >= UpperBandLevel)
         return TestAlarmBand(project, curveSeconds, channel, settings.type) || held;
-    return held || (valid ? TestLimit(project, channel, level) : TestInvalidValue(channel, level));
+    return valid ? TestLimit(project, channel, level) : held || TestInvalidValue(channel, level);
 }
 
 bool TestEventDelay(const CProject& project, Channel& channel, int level, TimeValue scanTime)

@@ -30,6 +30,12 @@ inline bool IsLentToDownload(const DeviceInterfaceData& device)
     return device.gapActive && device.onlineSuspendCount > 0 && !device.pollStart;
 }
 
+/// The last scan went on without it, since another thread had borrowed it.
+inline bool WasLent(const DeviceInterfaceData& device)
+{
+    return device.lastStatus == DEV_STATUS_BUSY;
+}
+
 /// Whether a scan is in progress whose end is worth waiting for.
 inline bool IsScanUnderWay(const CProject& project)
 {
