@@ -223,7 +223,7 @@ void ScanAssembly::FollowDeviceTiming()
         m_schedule.nextScanTime = device.callStart;
         return;
     }
-    if (m_schedule.catchUpCount <= 1)
+    if (m_schedule.catchUpCount <= 1 || WasLent(device))
         return;
     const double quotient = device.deviceScanInterval > 0 ? m_period / device.deviceScanInterval : 1;
     const int periods = device.scanCount / std::max(1, static_cast<int>(quotient + QuotientTolerance));
