@@ -179,7 +179,9 @@ void SqlTables::CreateOrExtend(const QString& table, const SqlFields& wanted)
         return m_connection.Query(table, statements.ListColumns(table)).value_or(QStringList());
     };
     QStringList& refused = m_connection.RefusedColumns(table);
-    refused.clear();
+    // Another project may write to the same table, and keeps its own.
+    for (const SqlField& field : wanted)
+        refused.removeAll(field.name);
     m_connection.KnownTables() += table;
     QStringList existing = columns();
     if (existing.isEmpty()) {

@@ -169,6 +169,16 @@ TEST_P(RealDatabase, ARefusedColumnCostsOnlyItselfAndLongNamesStayApart)
     ASSERT_EQ(tables.size(), 6);
     for (const QString& table : {tables[0], tables[3]})
         EXPECT_GE(server.Ask("select heat from " + table).size(), 3) << table.toStdString();
+
+    // Both projects in one table.
+    other->settings.sqlTableName = project->settings.sqlTableName;
+    other->channels[0].settings.sqlColumnName = "Cold";
+    other->channels[1].settings.sqlColumnName = refused == "xmin" ? "xmax" : "Flow  ";
+    other->run.serviceJobs.Set(ServiceJob::StartSqlLogging);
+    Run(logger, 15);
+    const qsizetype messages = std::ssize(SqlMessages());
+    Run(logger, 30);
+    EXPECT_EQ(std::ssize(SqlMessages()), messages);
 }
 
 TEST_P(RealDatabase, AnOutageIsFilledFromTheDataFileAlsoWhenItBeginsInMidPass)
