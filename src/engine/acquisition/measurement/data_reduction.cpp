@@ -36,7 +36,8 @@ bool CollectsMeans(const CProject& project)
 
 bool IsSavingIntervalOver(const CProject& project, TimeValue time)
 {
-    const TimeValue lastSave = project.recording.lastSaveTime;
+    const RecordingState& recording = project.recording;
+    const TimeValue lastSave = recording.pauseEnd != 0 ? recording.pauseEnd : recording.lastSaveTime.load();
     const TimeValue since = lastSave != 0 ? lastSave : project.run.startTime.load();
     const bool clockSetBack = since > TheEngine().PublishedClock();
     return project.settings.reduction.timeBase <= time - since + IntervalTolerance || clockSetBack;
@@ -166,6 +167,7 @@ void ChangeFileAfterScans(CProject& project)
 void BeginMeans(CProject& project)
 {
     ClearMeans(project);
+    project.recording.pauseEnd = 0;
     for (Channel& channel : project.channels)
         channel.run.savedMean = {};
 }
@@ -185,11 +187,8 @@ void KeepFileOrder(CProject& project)
 void ResumeMeans(CProject& project)
 {
     BeginMeans(project);
-    if (!CollectsMeans(project))
-        return;
-    if (project.recording.lastSaveTime == 0)
-        KeepFileOrder(project);
-    project.recording.lastSaveTime = GetLocalTimeSeconds();
+    if (CollectsMeans(project))
+        project.recording.pauseEnd = GetLocalTimeSeconds();
 }
 
 void SaveMeansSoFar(CProject& project)
@@ -229,6 +228,7 @@ void ReduceAndSave(CProject& project, std::span<std::uint8_t> record, TimeValue 
         if (recording.lastSaveTime == 0)
             KeepFileOrder(project);
         recording.lastSaveTime = scheduledTime;
+        recording.pauseEnd = 0;
         if (CollectsMeans(project))
             ClearMeans(project);
     }

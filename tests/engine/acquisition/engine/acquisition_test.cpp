@@ -644,9 +644,11 @@ TEST_F(Acquisition, NoMeanHoldsValuesFromBothSidesOfAPause)
     meter.SetValues({800});
     Start();
     Scan({800, 800, 800, 800, 800, 800});
+    const TimeValue lastSave = project->recording.lastSaveTime;
     ASSERT_TRUE(PauseProject(*project));
     engine.Run(100);
     ASSERT_TRUE(ContinueProject(*project));
+    EXPECT_EQ(project->recording.lastSaveTime, lastSave) << "a report would not wait for the next one";
     Scan({20, 20, 20, 20, 20, 60});
     EXPECT_THAT(ValuesOf(StopAndDecode()), ElementsAre(800, 800, 20, 40)) << "each of a whole interval, or its rest";
 }

@@ -21,6 +21,7 @@ struct RecordingState {
     std::vector<std::uint8_t> meanBlock; ///< one record of means
     std::vector<double> meanSums;        ///< by scan position
     std::vector<int> meanCounts;         ///< by scan position
+    TimeValue pauseEnd = 0;              ///< from which on the next mean counts; 0 once it is saved
 
     // Collected in `SaveMode::ChangedValues`.
     std::vector<std::uint8_t> changedValueBlocks;
