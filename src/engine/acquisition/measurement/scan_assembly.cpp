@@ -219,11 +219,13 @@ void ScanAssembly::FollowDeviceTiming()
 {
     const DeviceInterfaceData& device = GetDevice(m_project.scanDevices.at(0).deviceIndex);
     m_schedule.deviceTimedAt = TheEngine().PublishedClock();
+    if (!HasAnswerForScan(device)) // It is lent.
+        return;
     if (device.lastStatus == DEV_STATUS_ERROR) {
         m_schedule.nextScanTime = device.callStart;
         return;
     }
-    if (m_schedule.catchUpCount <= 1 || WasLent(device))
+    if (m_schedule.catchUpCount <= 1)
         return;
     const double quotient = device.deviceScanInterval > 0 ? m_period / device.deviceScanInterval : 1;
     const int periods = device.scanCount / std::max(1, static_cast<int>(quotient + QuotientTolerance));

@@ -1019,6 +1019,21 @@ TEST_F(Polling, AloneInItsProjectALentDeviceGivesNoLaterValueToTheScansThatItMis
     }
 }
 
+TEST_F(Polling, ARecorderThatIsLentAfterAFailureGivesNoTimeTwice)
+{
+    meter.Record().synchronisedRecords = true;
+    Start();
+    engine.Run(2);
+    meter.SetPoll(Error);
+    engine.Run(1);
+    SuspendOnline(meter.Index());
+    engine.Run(10);
+    ResumeDevice(meter.Index());
+    const auto times = TimesOf(StopAndDecode());
+    EXPECT_GE(times.size(), 10);
+    EXPECT_TRUE(std::ranges::is_sorted(times, std::ranges::less_equal())) << testing::PrintToString(times);
+}
+
 TEST_F(Polling, BorrowingADeviceTakesThoseOnItsInterfaceToo)
 {
     using enum InterfaceType;
