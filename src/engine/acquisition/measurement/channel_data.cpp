@@ -45,6 +45,9 @@ void ComputeChannels(CProject& project, TimeValue time, std::span<std::uint8_t> 
     const bool savesMeans = reduction.type == ReductionType::Controlled && reduction.saveMeans;
     FormulaEvaluator evaluator(project, RunningContext(project, time));
     const bool lastScanWasSaved = std::exchange(project.recording.currentIsSaved, false);
+    // Where all scans are late, each would be compared with a missed one.
+    const ScanSchedule& schedule = project.run.schedule;
+    const bool skipsMissed = schedule.wasLate && schedule.periodsToNewest + 1 < schedule.catchUpCount;
     std::uint8_t* slot = row.data();
     std::vector<ChannelRunState*> newOnes;
     for (int position = 0; position < project.channels.Count(); ++position) {
@@ -52,9 +55,11 @@ void ComputeChannels(CProject& project, TimeValue time, std::span<std::uint8_t> 
             FetchScanData(project.channels[position + ChannelsAhead]);
         Channel& channel = project.channels[position];
         ChannelRunState& state = channel.run;
-        if (lastScanWasSaved)
-            state.lastSaved = state.current;
-        state.previous = state.current;
+        if (!skipsMissed || state.current.Status() != ValueStatus::NoData) {
+            if (lastScanWasSaved)
+                state.lastSaved = state.current;
+            state.previous = state.current;
+        }
         if (std::exchange(state.isNew, false))
             newOnes.push_back(&state);
         const ScanChannelInfo value = state.current = evaluator.Compute(channel).AsSlot();

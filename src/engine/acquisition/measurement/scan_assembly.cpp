@@ -251,6 +251,7 @@ void ScanAssembly::BuildRecord(int age, TimeValue newestTime)
     constexpr int Full = std::numeric_limits<int>::max();
     for (std::atomic<int>* counter : {&m_run.fileScanCount, &m_run.scanCount})
         *counter = *counter < Full ? *counter + 1 : Full / 2;
+    m_schedule.periodsToNewest = age;
     GatherShares(age);
 
     m_step = AssemblyStep::Header;

@@ -27,6 +27,8 @@ struct ScanSchedule {
     bool nextScanTimeSet = false;
     TimeValue baseTime = 0;      ///< `nextScanTime` of the last assembled scan; "Before scan" counts from it
     int catchUpCount = 0;        ///< scan periods that the scan in progress covers
+    int periodsToNewest = 0;     ///< from the record that is being made; above 0 for a missed scan
+    bool wasLate = false;        ///< the scan before covered several periods, too
     double alignmentStep = 0;    ///< seconds; 0 for none
     int intervalClass = 0;       ///< 0 to 16: the grid of clock-aligned scans
     bool deviceTimed = false;    ///< the only scan device delivers synchronised records
