@@ -78,7 +78,7 @@ bool IsHeld(const AlarmLevelSettings& settings, const AlarmLevelState& state)
     return state.active && settings.flags.Has(ALARM_FLAG_HOLD_ON_INVALID);
 }
 
-std::optional<bool> TestLimit(CProject& project, Channel& channel, int level)
+bool TestLimit(CProject& project, Channel& channel, int level)
 {
     const AlarmLevelSettings& settings = channel.settings.levels[level];
     AlarmLevelState& state = channel.run.levels[level];
@@ -91,13 +91,8 @@ std::optional<bool> TestLimit(CProject& project, Channel& channel, int level)
         NoteDeviceLimitChange(project, settings);
 
     std::optional<ValueDistance> value = ComparedValue(channel.run, settings.type);
-    if (!value) {
-        // After a missed scan, nobody knows. But where all scans are late, an alarm that stands would never end.
-        const ScanSchedule& schedule = project.run.schedule;
-        const bool isUnknown =
-            schedule.catchUpCount > 1 && (!state.active || state.lastActiveTime >= schedule.baseTime);
-        return isUnknown ? std::nullopt : std::optional(false);
-    }
+    if (!value)
+        return false;
     const double hysteresis = state.active ? std::max(settings.hysteresis, 0.0f) : 0;
     // Then the limit is a sum of rounded numbers as well.
     if (hysteresis > 0)
@@ -122,7 +117,7 @@ void NoteDeviceLimitChange(CProject& project, const AlarmLevelSettings& settings
         project.run.jobs.Set(ProjectJob::SendLimitsToDevices);
 }
 
-std::optional<bool> TestAlarmCondition(CProject& project, double curveSeconds, Channel& channel, int level)
+bool TestAlarmCondition(CProject& project, double curveSeconds, Channel& channel, int level)
 {
     const AlarmLevelSettings& settings = channel.settings.levels[level];
     if (settings.type == ALARM_TYPE_DEVERR) {

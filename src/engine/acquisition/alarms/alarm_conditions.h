@@ -4,15 +4,13 @@
 
 #include "common/time/time_value.h"
 
-#include <optional>
-
 class CProject;
 struct AlarmLevelSettings;
 struct Channel;
 
-/// Whether the condition of a standard or a band level holds for the channel's current value; nothing when that cannot
-/// be told. The scan lies so many seconds along the reference curves.
-std::optional<bool> TestAlarmCondition(CProject& project, double curveSeconds, Channel& channel, int level);
+/// Whether the condition of a standard or a band level holds for the channel's current value. The scan lies so many
+/// seconds along the reference curves.
+bool TestAlarmCondition(CProject& project, double curveSeconds, Channel& channel, int level);
 
 /// Whether the level's event-triggered delay holds its alarm off.
 bool TestEventDelay(const CProject& project, Channel& channel, int level, TimeValue scanTime);

@@ -397,6 +397,11 @@ TEST(AlarmPass, BandsFollowTheReferenceAcrossBothSets)
     EXPECT_EQ(bands(2, 274), std::pair(false, false));
     EXPECT_FALSE(daf.sets[0].filled);
     EXPECT_EQ(LoadValueSlot(daf.bands.data()), (ScanChannelInfo{0, 275}));
+    rig.project->run.schedule.periodsToNewest = 1;
+    StoreValueSlot(daf.bands.data(), {});
+    rig.ScanSlots(2.2, {ScanChannelInfo::WithStatus(ValueStatus::NoData)});
+    EXPECT_EQ(LoadValueSlot(daf.bands.data()), (ScanChannelInfo{0, 275})) << "a missed scan has them, too";
+    rig.project->run.schedule.periodsToNewest = 0;
     rig.ScanSlots(2.5, {ScanChannelInfo::WithStatus(ValueStatus::Overflow)});
     EXPECT_TRUE(rig.State(1, UpperBandLevel).active);
     EXPECT_EQ(bands(3, 999), std::pair(true, false));
