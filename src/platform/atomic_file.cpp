@@ -121,6 +121,8 @@ NewFile CreateBeside(const QString& path, FileAccess access)
     }
     created.temporary = temporary;
     created.file.Reset(descriptor);
+    if (!exists && !ownerOnly)
+        ShareNewFile(descriptor, target);
     struct stat now;
     if (!exists || fstat(descriptor, &now) != 0)
         return created;

@@ -135,12 +135,14 @@ OwnedDescriptor Open(const QString& path, OpenMode mode, Share share)
     OwnedDescriptor file = mayExist ? openAs(written, O_CREAT) : OwnedDescriptor();
     QByteArray name = written;
     if (file.Get() < 0 && (!mayExist || errno == ENOENT)) {
-        const SpelledName other = mayExist ? NameInOtherCase(path) : SpelledName{NativeName(path)};
+        const SpelledName other = mayExist ? NameInOtherCase(path) : SpelledName{NativeName(path), false};
         name = other.name;
         if (other.isThere || (flags & O_CREAT) != 0)
             file.Reset(openAs(name).Take());
         else
             errno = ENOENT;
+        if (file.Get() >= 0 && !other.isThere)
+            ShareNewFile(file.Get(), name);
     }
     if (file.Get() < 0) {
         const int code = errno;
