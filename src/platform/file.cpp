@@ -123,6 +123,9 @@ bool WroteAll(std::int64_t count, std::int64_t size)
     return count >= 0 && (count == size || FailWith(ENOSPC));
 }
 
+/// Who cannot open a lock file would take it for free.
+constexpr mode_t LockFileMode = S_IRUSR | S_IWUSR | S_IRGRP | S_IROTH;
+
 OwnedDescriptor Open(const QString& path, OpenMode mode, Share share)
 {
     const int flags = OpenFlags(mode) | O_CLOEXEC | O_NOCTTY;
@@ -142,7 +145,7 @@ OwnedDescriptor Open(const QString& path, OpenMode mode, Share share)
         else
             errno = ENOENT;
         if (file.Get() >= 0 && !other.isThere)
-            ShareNewFile(file.Get(), name);
+            ShareNewFile(file.Get(), name, share == Share::DenyAll ? LockFileMode : 0);
     }
     if (file.Get() < 0) {
         const int code = errno;

@@ -7,6 +7,8 @@
 
 #include <optional>
 
+#include <sys/types.h>
+
 /// Shared by the file code of this layer; of no use above it.
 namespace platform {
 
@@ -24,8 +26,8 @@ QString PathAsWritten(const QString& path);
 std::optional<QString> FindSpelling(const QString& folder, const QString& name);
 QByteArray ParentOf(const QByteArray& nativeName);
 /// For what was just made: in a folder that a group shares (setgid and writable by it), the group may do with it what
-/// its owner may, whatever the umask.
-void ShareNewFile(int descriptor, const QByteArray& nativeName);
+/// its owner may, whatever the umask. `atLeast` holds anywhere.
+void ShareNewFile(int descriptor, const QByteArray& nativeName, mode_t atLeast = 0);
 /// Makes a new name in it survive a power cut. Not every file system can, and the file is in place either way.
 void SyncFolder(const QByteArray& nativeFolder);
 /// Without "." and "..", in no order. Nothing, with `errno` set, when the folder cannot be read. `notFiles` gets those
