@@ -275,6 +275,23 @@ TEST_F(Manager, AProjectThatAnotherProgramHasRecordedWithOtherChannelsIsNeitherS
     }
 }
 
+TEST_F(Manager, AUserLearnsAtTheStartThatHeMayNotWriteToTheDataFile)
+{
+    const auto project = MakeProjectOn(first);
+    const ScriptedPrompts user;
+    const DAStartRequest byHand{.project = project.get(), .windows = StartWindowOption::Ask};
+    EXPECT_EQ(manager.Start(byHand), StartResult::Started);
+    EXPECT_EQ(user.shown, QStringList()) << "there is none yet";
+    manager.RemoveProject(*project);
+
+    const QString dataFile = project->files.onlineDataFile;
+    WriteTestFile(dataFile, {});
+    QFile::setPermissions(dataFile, QFile::ReadOwner);
+    EXPECT_EQ(manager.Start(byHand), StartResult::Started);
+    ASSERT_EQ(user.shown.size(), 1);
+    EXPECT_TRUE(user.shown[0].contains(dataFile));
+}
+
 TEST_F(Manager, AStartFetchesWhatWasLeftInTheAlternativeFolder)
 {
     const auto project = MakeProjectOn(first);
