@@ -116,7 +116,6 @@ public:
     {
         return SelectFile(GetProgramFolders().batchSessions, text::BatchSessionsFilter, "bms");
     }
-    void HideControlWindow() override { ShowControlWindow(false); }
 
 private:
     template <class Bar>
