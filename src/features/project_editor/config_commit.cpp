@@ -22,6 +22,7 @@
 #include "engine/hooks/remote_server.h"
 #include "engine/hooks/script_host.h"
 #include "engine/hooks/web_notifications.h"
+#include "engine/project/change/project_copy.h"
 #include "engine/project/change/take_over.h"
 #include "engine/project/dataops/copying/target_choice.h"
 #include "engine/project/file/file_names.h"
@@ -428,35 +429,49 @@ bool WriteNewProject(CProject& project)
     return true;
 }
 
-bool AwaitServer(const QUuid& projectGuid)
+ServerUpdate AwaitServer(const QUuid& projectGuid)
 {
     const WaitCursor waitCursor;
     for (double start = GetPerformanceSeconds(); GetPerformanceSeconds() - start < ServerWaitSeconds;) {
         if (const auto answer = Connected<RemoteClient>().ZClientTakeMessage(projectGuid, ZCLIENT_MSG_CONFIG_RESULT))
-            return answer->value != ServerUpdateFailed && answer->value != ServerCouldNotRead;
+            return answer->value != ServerUpdateFailed && answer->value != ServerCouldNotRead ? ServerUpdate::Taken
+                                                                                              : ServerUpdate::Refused;
         PumpPendingMessages();
         SleepMilliseconds(ServerPollMilliseconds);
         if (Connected<ScriptHost>().TakeReplyWaitRestart())
             start = GetPerformanceSeconds();
     }
-    return false;
+    return ServerUpdate::None;
 }
 
-bool SendToServer(const ConfigSession& session)
+ServerUpdate SendToServer(const ConfigSession& session)
 {
     CProject& project = *session.document;
     const auto upload = [&project] {
         const QByteArray file = ReadFileToBuffer(project.files.path);
-        return !file.isEmpty() &&
-               Connected<RemoteClient>().ZClientSendMessage(project.remote.serverConnection, ZSERV_MSG_UPLOAD_PROJECT,
-                                                            {.extra = project.batch.unitIndex, .text = file});
+        const bool sent = !file.isEmpty() && Connected<RemoteClient>().ZClientSendMessage(
+                                                 project.remote.serverConnection, ZSERV_MSG_UPLOAD_PROJECT,
+                                                 {.extra = project.batch.unitIndex, .text = file});
+        return sent ? ServerUpdate::Taken : ServerUpdate::None;
     };
     const int changes =
         (session.mathModified ? MathModifiedBit : 0) | (session.channelListChanged ? ChannelListChangedBit : 0);
-    const bool delivered = session.editingCopy ? StoreOnServer(project, changes) : upload();
-    if (!delivered)
+    const ServerUpdate update = session.editingCopy ? StoreOnServer(project, changes) : upload();
+    if (update != ServerUpdate::Taken)
         ShowMessage(text::GridServerUpdateFailed);
-    return delivered;
+    return update;
+}
+
+/// A server that has refused goes on with the former configuration, and so does its view.
+void TakeBack(CProject& view, const CProject& former)
+{
+    const std::vector<int> refusedIds = ChannelIds(view);
+    TakeOverConfiguration(view, former, TakeMath::Yes, true);
+    if (const auto renumbering = FollowChannels(refusedIds, view))
+        Connected<WindowLayouts>().FollowChannels(view, *renumbering);
+    // Live windows were emptied with each change of the channels.
+    if (view.remote.runsOnServer)
+        Connected<RemoteClient>().ZClientStartProjectSurveillance(view);
 }
 
 /// The server may have gone over to other files.
@@ -494,16 +509,16 @@ void NoteTakenOver(ConfigSession& session)
 
 } // namespace
 
-bool StoreOnServer(CProject& view, int changes)
+ServerUpdate StoreOnServer(CProject& view, int changes)
 {
     // The server may have the view closed and opened anew before it answers.
     const ProjectUse use(view);
     const QUuid guid = view.settings.serverGuid.isNull() ? view.settings.guid : view.settings.serverGuid;
     const QByteArray file = ReadFileToBuffer(view.files.path);
-    return !file.isEmpty() &&
-           Connected<RemoteClient>().ZClientSendMessage(view.remote.serverConnection, ZSERV_MSG_REPLACE_PROJECT,
-                                                        {.projectGuid = guid, .value = changes, .text = file}) &&
-           AwaitServer(guid);
+    const bool sent = !file.isEmpty() && Connected<RemoteClient>().ZClientSendMessage(
+                                             view.remote.serverConnection, ZSERV_MSG_REPLACE_PROJECT,
+                                             {.projectGuid = guid, .value = changes, .text = file});
+    return sent ? AwaitServer(guid) : ServerUpdate::None;
 }
 
 void RemoveStaleFiles(const CProject& project)
@@ -542,6 +557,9 @@ CommitResult CommitConfiguration(ConfigSession& session)
     FollowDocument(session);
     // Before the document has the new ones.
     const std::optional<ChannelRenumbering> renumbering = FollowChannels(ChannelIds(document), *session.editProject);
+    // For a server that refuses.
+    const std::shared_ptr<const CProject> former =
+        session.editingCopy && IsOnServer(document) ? CreateCopy(document) : nullptr;
     if (!IsFreeToSave(session) || !CheckChannels(session) || !FitsRecording(session) || !HandOver(session))
         return CommitResult::Refused;
     if (renumbering)
@@ -550,9 +568,12 @@ CommitResult CommitConfiguration(ConfigSession& session)
     Connected<PluginHooks>().ProjectConfigurationChanged(document);
     DeriveRunValues(document);
     const bool written = session.editingCopy ? SaveConfiguration(document) : WriteNewProject(document);
-    if (!written || (IsOnServer(document) && !SendToServer(session))) {
+    const ServerUpdate update = written && IsOnServer(document) ? SendToServer(session) : ServerUpdate::Taken;
+    if (!written || update != ServerUpdate::Taken) {
         session.SetModified();
-        if (session.editingCopy)
+        if (former && update == ServerUpdate::Refused)
+            TakeBack(document, *former);
+        else if (session.editingCopy)
             NoteTakenOver(session);
         return CommitResult::NotWritten;
     }

@@ -9,6 +9,12 @@ enum class CommitResult {
     NotWritten,
 };
 
+enum class ServerUpdate {
+    Taken,
+    Refused,
+    None, ///< it may still take the change
+};
+
 /// Checks the edited configuration, hands it to the document and to its measurement, writes the project file and
 /// tells all who depend on it. Any reason for a failure has been shown, and the edits are kept. While it waits for a
 /// server it keeps the windows alive. GUI thread.
@@ -16,7 +22,7 @@ CommitResult CommitConfiguration(ConfigSession& session);
 
 /// Has the server take over what the view's project file holds, but for what others have changed there meanwhile.
 /// `changes` has the bits of its request. Waits as `CommitConfiguration` does, and shows nothing.
-bool StoreOnServer(CProject& view, int changes = 0);
+ServerUpdate StoreOnServer(CProject& view, int changes = 0);
 
 /// Whether a new project may keep the path that a plug-in has given it. As the file dialog does it, the user is asked
 /// before it replaces another project, and told when it may not. GUI thread.
