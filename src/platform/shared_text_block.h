@@ -20,6 +20,8 @@ public:
 
     /// Starts empty. False when a living process owns the name.
     bool Create(const QString& name);
+    /// Makes an own block again that was deleted, as the system does when its user's last session ends.
+    void Restore();
     bool Open(const QString& name);
     void Close();
 

@@ -31,7 +31,7 @@ void PublishServiceStatus();
 void RequestCompanionRefresh();
 /// Where this service's own desktop reaches it, 0 for nowhere.
 void PublishServicePort(int port);
-/// For the main tick: writes what had to wait.
+/// For the main tick: writes what had to wait, and what was deleted.
 void FlushServiceStatus();
 
 // The desktop's side. GUI thread.
