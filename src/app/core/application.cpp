@@ -309,8 +309,10 @@ bool CZelkApp::ClaimWorkFolder(const QStringList& arguments)
         return false;
     const QString folder = GetProgramFolders().work;
     const QString lockFile = JoinPath(folder, InstanceLockName);
-    // A folder in which the lock cannot even be made is reported later, and is nobody else's.
-    m_state->ownsWorkFolder = m_state->instanceLock.TryLock(lockFile) || !FileExists(lockFile);
+    // A restored backup replaces the file that a running service has locked. A folder in which the lock cannot even be
+    // made is reported later, and is nobody else's.
+    m_state->ownsWorkFolder =
+        !IsServiceConnectionOpen() && (m_state->instanceLock.TryLock(lockFile) || !FileExists(lockFile));
     if (m_state->ownsWorkFolder || maintenance)
         return true;
     if (!IsServiceMode() && IsServiceConnectionOpen() &&
