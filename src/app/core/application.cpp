@@ -323,6 +323,8 @@ bool CZelkApp::ClaimWorkFolder(const QStringList& arguments)
     if (!IsServiceMode() && !IsDataAcquisitionServer() &&
         !Startup()->options.Has(ProgramOption::SingleInstanceForClients))
         return true;
+    if (!TestWorkFolder())
+        return false;
     if (!IsServiceMode())
         WriteStandardError(LoadResourceText(text::AlreadyStarted));
     ShowMessage(text::AlreadyStarted);
