@@ -118,7 +118,9 @@ std::uint64_t ResidentMemory()
 
 QString ExecutablePath()
 {
-    return QFile::symLinkTarget(QStringLiteral("/proc/self/exe"));
+    // Once an update has replaced the file, the system's answer ends with " (deleted)".
+    static const QString path = QFile::symLinkTarget(QStringLiteral("/proc/self/exe"));
+    return path;
 }
 
 QString UserName()
