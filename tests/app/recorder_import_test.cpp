@@ -1,5 +1,4 @@
 #include "app/core/queued_commands.h"
-#include "common/files/folders.h"
 #include "common/system/program_state.h"
 #include "common/time/clock.h"
 #include "common/time/time_zone.h"
@@ -7,6 +6,7 @@
 #include "engine/project/dataops/gaps/manual_gap_filling.h"
 #include "engine/project/model/open_projects.h"
 #include "engine/settings/program/settings.h"
+#include "engine/settings/startup/program_paths.h"
 #include "features/import/gaps/fgf_manager.h"
 #include "support/audit_lines.h"
 #include "support/card_reader.h"
@@ -94,7 +94,7 @@ TEST_F(RecorderFiles, AFragmentedFileComesFromTheCardByteForByteAndOpens)
     EXPECT_EQ(ImportFromCard(), "");
     EXPECT_EQ(AuditLines(AuditAction::MemoryCardImported).size(), 1);
     EXPECT_THAT(user.choicePrompts.at(0).entries, ElementsAre("REC01   .DAT"));
-    EXPECT_EQ(ReadTestFile(GetTempDirectory() + "REC01.tmp"), recording);
+    EXPECT_EQ(ReadTestFile(GetProgramPath(ProgramPath::TemporaryFolder) + "REC01.tmp"), recording);
     ASSERT_TRUE(FindLoadedProject(TestPath("Card.pro")));
     EXPECT_EQ(FindLoadedProject(TestPath("Card.pro"))->recorded.blockCount, 3);
 }
@@ -128,7 +128,7 @@ TEST_F(RecorderFiles, ABadLineOrCardGivesAMessageAndNoFile)
         const SimulatedCardReader reader(image);
         EXPECT_EQ(ImportFromCard(), message);
     }
-    EXPECT_FALSE(QFile::exists(GetTempDirectory() + "REC01.tmp"));
+    EXPECT_FALSE(QFile::exists(GetProgramPath(ProgramPath::TemporaryFolder) + "REC01.tmp"));
     {
         const PtyPeer silent(1);
         EXPECT_EQ(ImportFromCard(), "Device not ready");
@@ -141,7 +141,7 @@ TEST_F(RecorderFiles, ABadLineOrCardGivesAMessageAndNoFile)
     }
     const SimulatedCardReader reader(FileBytes(card).Text(2048, "../..\\UP"));
     EXPECT_EQ(ImportFromCard(), "");
-    EXPECT_EQ(ReadTestFile(GetTempDirectory() + ".._.._UP.tmp"), recording);
+    EXPECT_EQ(ReadTestFile(GetProgramPath(ProgramPath::TemporaryFolder) + ".._.._UP.tmp"), recording);
 }
 
 /// The second of two DX200 is "S1", and drops out.

@@ -2,7 +2,6 @@
 
 #include "common/files/file_content.h"
 #include "common/files/files.h"
-#include "common/files/folders.h"
 #include "common/files/paths.h"
 #include "common/format.h"
 #include "common/log/service_message.h"
@@ -14,6 +13,7 @@
 #include "engine/devices/table/device_type_table.h"
 #include "engine/devices/texts.h"
 #include "engine/project/file/texts.h"
+#include "engine/settings/startup/program_paths.h"
 
 namespace {
 
@@ -26,7 +26,7 @@ std::optional<ExternalEdit> MakeExternalEdit(const QString& path, DeviceType typ
     const std::optional<QByteArray> content = ReadWholeFile(path);
     const std::optional<QByteArrayView> data = content ? FindDeviceSetupData(*content) : std::nullopt;
     edit.externalState = ExternalEditState::ConvertedFile;
-    edit.toolFile = GetTempDirectory() + GetFileBaseName(path) + '.' + extension;
+    edit.toolFile = JoinPath(GetProgramPath(ProgramPath::TemporaryFolder), GetFileBaseName(path) + '.' + extension);
     return data && WriteWholeFile(edit.toolFile, *data) ? std::optional(edit) : std::nullopt;
 }
 

@@ -2,14 +2,15 @@
 
 #include "common/binary_io.h"
 #include "common/busy.h"
-#include "common/files/folders.h"
 #include "common/files/path_substitutions.h"
+#include "common/files/paths.h"
 #include "common/log/service_message.h"
 #include "common/strings/characters.h"
 #include "engine/devices/ports/xcom.h"
 #include "engine/devices/texts.h"
 #include "engine/ftp/texts.h"
 #include "engine/project/import/texts.h"
+#include "engine/settings/startup/program_paths.h"
 #include "engine/texts.h"
 #include "features/import/texts.h"
 #include "platform/atomic_file.h"
@@ -50,7 +51,7 @@ QString TemporaryPathOf(const QString& entryName)
         name.chop(1);
     for (const QChar forbidden : QStringView(u"/\\:*?$"))
         name.replace(forbidden, u'_');
-    return GetTempDirectory() + name + ".tmp";
+    return JoinPath(GetProgramPath(ProgramPath::TemporaryFolder), name + ".tmp");
 }
 
 QString Refuse(Text message)
