@@ -82,7 +82,8 @@ private:
     int m_foldersLeft = 0;
 };
 
-/// The sessions of scripts, which know them by number. Any thread.
+/// The sessions of scripts, which know them by number. When too many are open, the one that was not used for longest
+/// ends. Any thread.
 class FTPSessionRegistry {
 public:
     /// The number, which is never 0.

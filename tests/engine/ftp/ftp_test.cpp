@@ -1,3 +1,4 @@
+#include "common/time/clock.h"
 #include "engine/ftp/ftp_connection.h"
 #include "platform/io/fixed_ports.h"
 #include "support/ftp_server.h"
@@ -36,6 +37,29 @@ TEST(FtpListing, ReadsThreeFormsAndSkipsNamesThatLeaveTheFolder)
     clock.Set(MakeTimeValue({31, 12, 2024, 20}));
     EXPECT_EQ(ParseFtpListing("-rw-r--r-- 1 ftp 7 Jan  1 01:00 east of us").at(0).lastWriteTime,
               MakeTimeValue({1, 1, 2025, 1}));
+}
+
+TEST(FtpSessions, ThoseThatScriptsForgetToCloseEndWithoutWaitingForTheirServer)
+{
+    TcpPeer silent;
+    silent.greeting = "220 Ready\r\n";
+    silent.Serve([](const QByteArray& command) {
+        return command.startsWith("PWD") ? "257 \"/\"\r\n" : command.startsWith("QUIT") ? "" : "230 Yes\r\n";
+    });
+    const platform::MovedPort moved(21, silent.Port());
+    auto session = std::make_shared<FTPConnection>();
+    ASSERT_TRUE(session->Open("127.0.0.1", 21, "user", "secret", false));
+    const std::weak_ptr<FTPConnection> forgotten = session;
+    FTPSessionRegistry::Register(std::move(session));
+    const int used = FTPSessionRegistry::Register(std::make_shared<FTPConnection>());
+    const double begin = GetPerformanceSeconds();
+    for (int opened = 0; opened < 100; ++opened) {
+        FTPSessionRegistry::Register(std::make_shared<FTPConnection>());
+        ASSERT_TRUE(FTPSessionRegistry::FindByHandle(used));
+    }
+    EXPECT_LT(GetPerformanceSeconds() - begin, 5);
+    silent.Vanish();
+    EXPECT_TRUE(Eventually([&] { return forgotten.expired(); }));
 }
 
 TEST(FtpServerThatHangs, LeavesTheWindowsPainted)
