@@ -210,6 +210,7 @@ struct DevicePollState {
     double outputWriteStart = 0;
     bool recoveryPending = false;
     double lastRecoveryTime = 0;
+    SharedValue<double> nextOutputReport = 0.0; ///< In precise seconds. Until then a refused output is no news.
 };
 
 /// One channel as the instrument reports it.

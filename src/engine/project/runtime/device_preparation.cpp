@@ -185,6 +185,7 @@ void ForgetPollErrors(DeviceInterfaceData& device)
     device.errorStart = 0;
     device.consecutiveErrors = 0;
     device.reported = false;
+    device.nextOutputReport = 0;
 }
 
 bool PrepareDevice(CProject& project, int index, MessageWindow& window)

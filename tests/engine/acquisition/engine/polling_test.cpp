@@ -494,6 +494,27 @@ TEST_F(Polling, OutputsAreWrittenBetweenPollsAndAThrowingWriteStopsNoScan)
     EXPECT_FALSE(meter.Record().pollStart);
 }
 
+TEST_F(Polling, ADeviceThatRefusesAnOutputIsReportedOnceWithEachStartNotWithEachScan)
+{
+    meter.On(DEV_CMD_WRITE_OUTPUTS, [](const DriverCall& call) {
+        GetDevice(call.index).measurementHold = OutputState::None;
+        return DEV_STATUS_ERROR;
+    });
+    const std::vector once{MessageKind::DeviceNotReady, MessageKind::DeviceOk};
+    std::vector<MessageKind> expected;
+    for (int start = 0; start < 2; ++start) {
+        Start();
+        for (int scan = 0; scan < 5; ++scan) {
+            meter.Record().measurementHold = OutputState::Waiting;
+            engine.Run(1);
+        }
+        expected.insert(expected.end(), once.begin(), once.end());
+        EXPECT_EQ(LoggedMessageKinds(), expected);
+        engine.Stop(*project);
+    }
+    EXPECT_EQ(meter.Count(DEV_CMD_WRITE_OUTPUTS), 10);
+}
+
 TEST_F(Polling, SetsThreeClocksASecondAndAllAgainAfterAJump)
 {
     int set = 0;
