@@ -52,9 +52,5 @@ void StopAllProjects(bool keepResumeFile, bool audit);
 bool PauseProject(CProject& project);
 bool ContinueProject(CProject& project);
 
-/// Has what only the program switches off, such as pulsed outputs, brought into line if a killed program may have left
-/// it on. The first scan does that for the outputs of alarms. True when `SetDigitalOutputs` has something to send.
-bool RenewUnknownOutputs(const CProject& project);
-
 /// Notes whether any running project is started or stopped by a digital input.
 void UpdateExternalControl();

@@ -46,7 +46,6 @@
 #include "engine/project/model/channels/channel_ops.h"
 #include "engine/project/model/interfaces/measurement_control.h"
 #include "engine/project/model/project_locks.h"
-#include "engine/project/model/screen_items.h"
 #include "engine/project/model/state/project_alarms.h"
 #include "engine/project/model/state/remote_state.h"
 #include "engine/project/model/state/save_target.h"
@@ -68,7 +67,6 @@
 #include "engine/settings/program/settings.h"
 
 #include <QScopeGuard>
-#include <QSet>
 
 namespace {
 
@@ -185,6 +183,8 @@ void ResetRunState(CProject& project)
     run.schedule.nextScanTime = GetLocalTimeSeconds();
     run.cloudActive = run.sqlActive = false;
     project.alarms.alarmChannelCount = 0;
+    if (!IsTestOrReferenceRun(project))
+        project.alarms.mayHaveLeftOutputsOn = false;
     project.saving.inAlternativeFolder = !project.settings.home.path.Get().isEmpty();
     {
         const std::scoped_lock lock(ChannelAlarmLock());
@@ -286,24 +286,6 @@ void RenewOutputs(const CProject& project)
 }
 
 } // namespace
-
-bool RenewUnknownOutputs(const CProject& project)
-{
-    const auto settings = Settings();
-    const QStringList pulsed = PulsedOutputNames(project.settings.screens);
-    QSet<QString> names(pulsed.begin(), pulsed.end());
-    names.insert(settings->messages.deviceErrorOutput);
-    for (const MessageGroupInfo& group : settings->messages.groups)
-        names.insert(group.output);
-    for (const Channel& channel : project.channels) {
-        for (const AlarmLevelSettings& level : channel.settings.levels)
-            names.insert(level.ackOutputName);
-    }
-    bool anyToSend = false;
-    for (const QString& name : names)
-        anyToSend |= RenewUnknownDigitalOutput(name);
-    return anyToSend;
-}
 
 StartResult AddProject(CProject& project, bool unattended, StartOptions options, const DeviceTests* tests)
 {

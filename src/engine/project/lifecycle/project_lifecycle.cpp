@@ -45,6 +45,7 @@
 #include "engine/project/model/project_thread.h"
 #include "engine/project/model/state/recorded_data.h"
 #include "engine/project/queues/command_queue.h"
+#include "engine/project/runtime/outputs.h"
 #include "engine/project/saving/save_manager.h"
 #include "engine/settings/program/settings.h"
 #include "engine/settings/startup/last_settings.h"
@@ -326,6 +327,7 @@ bool CloseProject(CProject& project)
 
     if (project.IsMeasuring() && !project.IsRemoteView())
         Connected<MeasurementControl>().RemoveProject(project, true);
+    ResetOutputsLeftOn(project);
     Connected<AutomaticExport>().FinishExports(project); // The stop may have queued another.
     WaitForPendingSaves(project);
     // It may have just gone to the alternative folder, from where data come home only with a project file, or come

@@ -110,6 +110,8 @@ struct ProjectAlarms {
     mutable std::recursive_mutex outputLock; ///< held for a pass over the digital outputs
     bool hasOutputActions = false;
     BitBuffer wantedOutputs; ///< indexed like the program's digital-output list
+    /// It ran when the program last ended, and has not gone on yet.
+    std::atomic<bool> mayHaveLeftOutputsOn{false};
 
     static constexpr int NotLinked = -1;
     std::vector<ChannelOutputLink> outputLinks;
