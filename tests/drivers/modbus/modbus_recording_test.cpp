@@ -422,7 +422,6 @@ TEST_P(ModbusTcpRecording, AnOutputThatFollowsAChannelGoesToZeroThoughTheStopHas
     RenewAnalogResets(anyDevice);
     engine.Pass();
     EXPECT_EQ(server->Holding(4, 1).front(), 42);
-    EXPECT_FALSE(HasPendingAnalogOutputs(index)) << "the program's end would wait for it once more";
 
     server->TakeWrites();
     StartServer(1);

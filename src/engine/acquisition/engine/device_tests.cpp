@@ -26,6 +26,7 @@ struct TestLine {
 struct DeviceTest {
     int device;
     std::shared_ptr<TestLine> line;
+    void (*task)(int device);
     std::atomic<bool> isBrokenOff = false;
     std::atomic<bool> hasAnswered = false;
     std::atomic<bool> isDone = false;
@@ -70,7 +71,12 @@ void AskDevice(DeviceTest& test)
 {
     Guarded("DeviceTest", [&test] {
         const OwnDeviceError error;
-        test.hasAnswered = !test.isBrokenOff && CheckDeviceCommunication(test.device);
+        if (test.isBrokenOff)
+            return;
+        if (test.task)
+            test.task(test.device);
+        else
+            test.hasAnswered = CheckDeviceCommunication(test.device);
     });
     // Only now may devices be removed from the table, or read anew.
     --TheEngine().addingCount;
@@ -116,15 +122,15 @@ void Begin(const TestPointer& test)
     }
 }
 
-TestPointer Ask(int device)
+TestPointer Ask(int device, void (*task)(int device))
 {
     std::erase_if(begun, [](const TestPointer& test) { return test->isDone.load(); });
     if (const auto same = std::ranges::find(begun, device, &DeviceTest::device); same != begun.end())
         return *same;
     const auto sharing = std::ranges::find_if(
         begun, [device](const TestPointer& other) { return ShareInterface(device, other->device); });
-    const auto test =
-        std::make_shared<DeviceTest>(device, sharing != begun.end() ? (*sharing)->line : std::make_shared<TestLine>());
+    const auto test = std::make_shared<DeviceTest>(
+        device, sharing != begun.end() ? (*sharing)->line : std::make_shared<TestLine>(), task);
     begun.push_back(test);
     Begin(test);
     return test;
@@ -132,11 +138,11 @@ TestPointer Ask(int device)
 
 } // namespace
 
-DeviceTests::DeviceTests(std::span<const int> devices, const DeviceTests* last)
+DeviceTests::DeviceTests(std::span<const int> devices, const DeviceTests* last, void (*task)(int device))
 {
     for (const int device : devices) {
         const bool isKnown = last && last->HasAnswered(device);
-        m_tests.push_back(isKnown ? *std::ranges::find(last->m_tests, device, &DeviceTest::device) : Ask(device));
+        m_tests.push_back(isKnown ? *std::ranges::find(last->m_tests, device, &DeviceTest::device) : Ask(device, task));
     }
 }
 

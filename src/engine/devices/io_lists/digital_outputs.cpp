@@ -370,13 +370,9 @@ void ClearRequestedDigitalOutputs()
         if (!record.isSentOn || record.isPreset)
             continue;
         // To open a device that is away would take its time-out.
-        if (!GetDevice(output.deviceIndex).reported) {
-            record.isForced = true;
-        } else {
-            record.isSentOn = false;
-            record.delivery = Delivery::Sent;
-            record.mayBeOn = true;
-        }
+        record.isForced |= GetDevice(output.deviceIndex).inUse;
+        record.isSentOn = false;
+        record.delivery = Delivery::Sent;
     }
 }
 

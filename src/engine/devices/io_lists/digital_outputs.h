@@ -38,8 +38,8 @@ bool RenewUnknownDigitalOutput(const QString& name, bool isProbablyOn = false);
 /// The same for those of the device that this run of the program has left on. It may have been off since. False when
 /// there are none.
 bool RenewDigitalOutputsLeftOn(int deviceIndex);
-/// Withdraws all wishes made by name or index. The next `SetDigitalOutputs` switches off also what this run of the
-/// program has left on at devices that are no longer in use, and `RenewUnconfirmedOutputs` at those that were away.
+/// Withdraws all wishes made by name or index. The next `SetDigitalOutputs` switches off what this run of the program
+/// has left on, and `RenewUnconfirmedOutputs` does so at devices outside the measurement.
 void ClearRequestedDigitalOutputs();
 
 /// Sends again what a device outside the measurement has not confirmed. A device that is away takes its whole time-out,
