@@ -1,9 +1,11 @@
-// SIGTERM ends the program whatever it is doing, and asks nothing.
+// SIGTERM ends the program whatever it is doing, and asks nothing. So does the loss of its display.
 
 #include "app/core/shutdown.h"
+#include "app/crash/abrupt_exit.h"
 #include "common/busy.h"
 #include "common/connector.h"
 #include "common/log/log.h"
+#include "common/painted_waits.h"
 #include "common/system/program_state.h"
 #include "drivers/modbus/modbus_driver.h"
 #include "engine/acquisition/manager/da_manager.h"
@@ -15,6 +17,7 @@
 #include "engine/hooks/plugin_hooks.h"
 #include "engine/hooks/print_queue.h"
 #include "engine/project/model/interfaces/measurement_control.h"
+#include "engine/project/model/settings/alarm_action.h"
 #include "engine/project/runtime/outputs.h"
 #include "engine/project/runtime/start_checks.h"
 #include "engine/settings/program/settings.h"
@@ -215,6 +218,32 @@ TEST(ForcedStopWithOutputs, WaitsForAllSilentBoxesAtOnceAndReachesTheOneThatAnsw
     ASSERT_TRUE(QTest::qWaitFor([] { return TheApp().Closing().IsFinished(); }, Patience));
     EXPECT_LT(end.elapsed(), 5'000);
     EXPECT_FALSE(example.plant.Coil(2));
+}
+
+TEST(LostDisplay, LeavesNoOutputOn)
+{
+    GTEST_FLAG_SET(death_test_style, "threadsafe");
+    const auto loseDisplay = [] {
+        PlantWithOutputs example;
+        const AbruptExitGuard guard;
+        example.settings.coilsAtStart = "4,1";
+        example.settings.coilsAtStop = "4,0";
+        CProject& project = *example.program.project;
+        SetTestAlarm(project.channels[0], 0, ALARM_TYPE_H, "-1").actions[0] =
+            AddAlarmAction(project.settings.alarms, {.type = ALARM_ACTION_OUTPUT, .text = GetDevice(0).name + ": DO1"});
+        EXPECT_TRUE(example.MeasuresWith({1, 1, 55, 70}));
+        example.plant.AfterEachReply([](const modbus_mapping_t& objects) {
+            if (PlantWithOutputs::Outputs(objects) == PlantWithOutputs::Off)
+                std::fputs("All is off.", stderr);
+        });
+        struct : Prompts {
+            void PaintWindows(bool) override { std::exit(EXIT_FAILURE); } // as Qt does then
+        } lost;
+        const Connection<Prompts> display(lost);
+        const PaintedWaits waits;
+        lost.PaintWindows(false);
+    };
+    EXPECT_EXIT(loseDisplay(), testing::ExitedWithCode(EXIT_FAILURE), "All is off");
 }
 
 } // namespace

@@ -1,8 +1,13 @@
 #pragma once
 
+#include <QString>
 #include <QTimer>
 
 #include <functional>
+
+/// Switches off what this instance has left on at its devices, and returns what may still be on, as a message. The
+/// measurement thread writes it, and must still run. GUI thread, or another one once that has ended.
+QString SwitchOutputsOff();
 
 /// The orderly end of the program. The first close request lets windows and projects wind down; the quit timer then
 /// repeats it until nothing is left to wait for, and the second phase stops the threads and writes what is pending.
