@@ -467,8 +467,12 @@ void TakeBack(CProject& view, const CProject& former)
 {
     const std::vector<int> refusedIds = ChannelIds(view);
     TakeOverConfiguration(view, former, TakeMath::Yes, true);
-    if (const auto renumbering = FollowChannels(refusedIds, view))
-        Connected<WindowLayouts>().FollowChannels(view, *renumbering);
+    // While the server was awaited, the windows may have gone over to the refused one.
+    Connected<ProjectViews>().UpdateAllViews(view, ProjectViewHint::SettingsChanged);
+    const auto renumbering = FollowChannels(refusedIds, view);
+    if (!renumbering)
+        return;
+    Connected<WindowLayouts>().FollowChannels(view, *renumbering);
     // Live windows were emptied with each change of the channels.
     if (view.remote.runsOnServer)
         Connected<RemoteClient>().ZClientStartProjectSurveillance(view);
