@@ -205,6 +205,26 @@ TEST(SharedFolder, GivesItsGroupWhatIsMadeThereButForPrivateFiles)
     }
 }
 
+TEST(SharedFolder, KeepsItsGroupInWhatSomebodyElseMakesThere)
+{
+    if (geteuid() != 0)
+        GTEST_SKIP() << "only root can act as another user";
+    constexpr int Other = 65534;
+    const QString folder = TestPath("shared");
+    QDir().mkpath(folder);
+    ASSERT_EQ(chown(qPrintable(folder), Other - 1, Other - 1), 0);
+    for (const QString& above : {TestFolder(), TestPath("..")})
+        chmod(qPrintable(above), 0755);
+    chmod(qPrintable(folder), 02777);
+    {
+        const auto goBack = qScopeGuard([] { seteuid(getuid()); });
+        ASSERT_EQ(seteuid(Other), 0);
+        EXPECT_TRUE(CreateFolders(folder + "/day"));
+        WriteTestFile(folder + "/day/export", {});
+    }
+    EXPECT_EQ(QFileInfo(folder + "/day/export").groupId(), Other - 1u);
+}
+
 TEST(SyncFile, BringsAFileToADiskWhoseFileSystemIsInAProgram)
 {
     const auto run = [](const QString& program, const QStringList& arguments) {
