@@ -309,14 +309,14 @@ bool CZelkApp::ClaimWorkFolder(const QStringList& arguments)
         return false;
     const QString folder = GetProgramFolders().work;
     const QString lockFile = JoinPath(folder, InstanceLockName);
-    // A restored backup replaces the file that a running service has locked. A folder in which the lock cannot even be
-    // made is reported later, and is nobody else's.
-    m_state->ownsWorkFolder =
-        !IsServiceConnectionOpen() && (m_state->instanceLock.TryLock(lockFile) || !FileExists(lockFile));
+    // A restored backup replaces the file that a running service has locked. Another service may also be a container's,
+    // with a folder of its own at the same path.
+    const bool hasService = !IsServiceMode() && IsServiceConnectionOpen();
+    // A folder in which the lock cannot even be made is reported later, and is nobody else's.
+    m_state->ownsWorkFolder = !hasService && (m_state->instanceLock.TryLock(lockFile) || !FileExists(lockFile));
     if (m_state->ownsWorkFolder || maintenance)
         return true;
-    if (!IsServiceMode() && IsServiceConnectionOpen() &&
-        m_state->instanceLock.TryLock(JoinPath(folder, CompanionLockName))) {
+    if (hasService && m_state->instanceLock.TryLock(JoinPath(folder, CompanionLockName))) {
         EnterServiceConfigurationMode();
         return true;
     }
