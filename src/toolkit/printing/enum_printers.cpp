@@ -11,6 +11,7 @@
 
 #include <algorithm>
 #include <array>
+#include <atomic>
 #include <memory>
 #include <mutex>
 #include <optional>
@@ -103,6 +104,13 @@ std::vector<PrinterEntry> PrintSpooler::Printers() const
     AskPrintServer(list, haste);
     lock.lock();
     return latest.entries;
+}
+
+bool PrintSpooler::HasPrinters() const
+{
+    const auto found = std::make_shared<std::atomic<bool>>(true);
+    AskPrintServer([found] { *found = !QPrinterInfo::availablePrinterNames().isEmpty(); }, PrinterHaste::CanWait);
+    return *found;
 }
 
 bool PrintSpooler::ReadDefaults(PrinterSettings& settings) const

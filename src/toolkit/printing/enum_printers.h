@@ -45,6 +45,8 @@ public:
     virtual ~PrintSpooler() = default;
 
     virtual std::vector<PrinterEntry> Printers() const;
+    /// Much quicker than to list them. True also for a print server that does not answer.
+    virtual bool HasPrinters() const;
     /// Sets the printer's default page settings; false when the printer cannot be reached.
     virtual bool ReadDefaults(PrinterSettings& settings) const;
     /// Directs `printer` to the chosen printer; false when there is none.

@@ -81,6 +81,7 @@ public:
     PdfPrinters() { ThePrinters().RefreshPrinterList(); }
 
     std::vector<PrinterEntry> Printers() const override { return installed; }
+    bool HasPrinters() const override { return !installed.empty(); }
     bool ReadDefaults(PrinterSettings&) const override { return true; }
     bool Open(QPrinter& printer, const PrinterSettings& settings) const override
     {

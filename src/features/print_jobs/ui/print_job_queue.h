@@ -72,6 +72,7 @@ private:
     void FinishFirstJob();
     bool WaitsForSaves(const CProject& project, double now);
     void LookForPrinters(double now);
+    bool AwaitsPrinters(double queuedAt, double now);
 
     const double m_secondsBetweenJobs;
     std::mutex m_lock;
@@ -82,6 +83,7 @@ private:
     bool m_busy = false;
     std::optional<double> m_lastFinish;
     std::optional<double> m_lastLook;
+    std::optional<double> m_lostSince;
     std::optional<SaveWait> m_saveWait;
 };
 
