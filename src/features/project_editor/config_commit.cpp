@@ -23,6 +23,7 @@
 #include "engine/hooks/script_host.h"
 #include "engine/hooks/web_notifications.h"
 #include "engine/project/change/project_copy.h"
+#include "engine/project/change/stored_changes.h"
 #include "engine/project/change/take_over.h"
 #include "engine/project/dataops/copying/target_choice.h"
 #include "engine/project/file/file_names.h"
@@ -558,6 +559,8 @@ CommitResult CommitConfiguration(ConfigSession& session)
         ShowMessage(text::GridInvalidSampleRate);
         return CommitResult::InvalidSampleRate;
     }
+    if (session.editingCopy)
+        TakeStoredChanges(document);
     FollowDocument(session);
     // Before the document has the new ones.
     const std::optional<ChannelRenumbering> renumbering = FollowChannels(ChannelIds(document), *session.editProject);

@@ -18,6 +18,7 @@
 #include "engine/hooks/remote_client.h"
 #include "engine/hooks/remote_commands.h"
 #include "engine/project/change/project_copy.h"
+#include "engine/project/change/stored_changes.h"
 #include "engine/project/lifecycle/project_lifecycle.h"
 #include "engine/project/model/channels/channel_ops.h"
 #include "engine/project/model/channels/project_channels.h"
@@ -106,6 +107,7 @@ void BeginWorkingCopy(ConfigSession& session)
         !received && (fromBatch || session.mayEditBase || CheckUserRight(Right::ViewSettings, &document));
 
     session.editingCopy = true;
+    TakeStoredChanges(document);
     MakeWorkingCopy(session);
     document.edit.workingCopy = session.editProject;
     session.assignmentUnlocked = !document.HasRecordedData() && !(document.IsRemoteView() && session.assignmentLocked);

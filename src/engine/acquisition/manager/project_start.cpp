@@ -30,6 +30,7 @@
 #include "engine/hooks/plugin_hooks.h"
 #include "engine/hooks/remote_commands.h"
 #include "engine/hooks/script_host.h"
+#include "engine/project/change/stored_changes.h"
 #include "engine/project/daf/daf_streaming.h"
 #include "engine/project/dataops/combining/leftovers.h"
 #include "engine/project/file/file_names.h"
@@ -419,6 +420,7 @@ StartResult DAManager::Start(const DAStartRequest& request)
     }
     if (project.IsRemoteView())
         return StartOnServer(project, request);
+    TakeStoredChanges(project); // before a script changes it
     if (!request.options.Has(StartOption::Silent) && !ConfirmConversion(project))
         return StartResult::Failed;
 
@@ -447,6 +449,7 @@ StartResult DAManager::PrepareMeasurement(CProject& project, StartOptions option
     const StartMark mark(project);
     if (!mark || project.IsMeasuring())
         return StartResult::AlreadyRunning;
+    TakeStoredChanges(project);
     project.run.kind.Clear({RunKind::Reference, RunKind::Test});
     project.run.kind.Set(kind);
     try {

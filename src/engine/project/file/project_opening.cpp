@@ -237,9 +237,9 @@ private:
         if (isDamaged && m_project.settings.format.blockCrc)
             return FailWith(Corrupt, true);
         // With its backup there, a start need not write it again.
-        if (m_backup && m_backup->size == status->size &&
-            m_backup->modifiedUtcMilliseconds >= status->modifiedUtcMilliseconds)
-            NoteStoredProject(m_path, status->modifiedUtcMilliseconds, DigestOf(*bytes));
+        const bool isBackedUp = m_backup && m_backup->size == status->size &&
+                                m_backup->modifiedUtcMilliseconds >= status->modifiedUtcMilliseconds;
+        NoteStoredProject(m_path, isBackedUp ? status->modifiedUtcMilliseconds : 0, DigestOf(*bytes));
         return ProjectOpenResult::Opened;
     }
 

@@ -91,6 +91,14 @@ bool IsStoredAt(const QString& path, const QByteArray& digest)
     return stored.fileTime != 0 && stored.digest == digest && GetProjectFileTime(path) == stored.fileTime;
 }
 
+bool IsUnchangedHere(const CProject& project)
+{
+    auto& [lock, files] = TheStoredProjects();
+    const QByteArray digest = DigestOf(project);
+    const std::scoped_lock locked(lock);
+    return files[project.files.path].digest == digest;
+}
+
 bool IsSecondCopyStored(const CProject& project)
 {
     const QString copy = GetAdditionalSaveName(project);

@@ -19,5 +19,7 @@ QByteArray DigestOfCopy(const CProject& project);
 
 void NoteStoredProject(const QString& path, std::int64_t fileTime, const QByteArray& digest);
 bool IsStoredAt(const QString& path, const QByteArray& digest);
+/// Whether the project is as this run has last read or left its file, whatever another program has stored since.
+bool IsUnchangedHere(const CProject& project);
 /// Also when an earlier run has left it so.
 bool IsSecondCopyStored(const CProject& project);

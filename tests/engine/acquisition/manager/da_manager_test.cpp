@@ -23,6 +23,7 @@
 #include "engine/project/file/old_second_copy.h"
 #include "engine/project/file/online_recovery.h"
 #include "engine/project/file/project_file.h"
+#include "engine/project/file/project_text.h"
 #include "engine/project/lifecycle/project_lifecycle.h"
 #include "engine/project/lifecycle/project_lookup.h"
 #include "engine/project/model/open_projects.h"
@@ -36,6 +37,7 @@
 #include "engine/settings/program/settings.h"
 #include "engine/settings/startup/program_paths.h"
 #include "engine/settings/users/users.h"
+#include "platform/file_system.h"
 #include "platform/mounted_drives.h"
 #include "platform/stop_signal.h"
 #include "support/logged_in_user.h"
@@ -291,6 +293,38 @@ TEST_F(Manager, AUserLearnsAtTheStartThatHeMayNotWriteToTheDataFile)
     EXPECT_EQ(manager.Start(byHand), StartResult::Started);
     ASSERT_EQ(user.shown.size(), 1);
     EXPECT_TRUE(user.shown[0].contains(dataFile));
+}
+
+TEST_F(Manager, AStartTakesWhatAnotherProgramHasStoredUnlessTheProjectWasChangedHereToo)
+{
+    const auto project = MakeProjectOn(first);
+    ASSERT_EQ(SaveProjectFile(*project), SaveResult::Saved);
+    const auto limitOf = [](CProject& each) -> QString& {
+        return each.channels[each.channels.Count() - 1].settings.levels[0].valueText;
+    };
+    const auto limits = [&] { return QStringList{limitOf(*project), limitOf(*ReadStoredSetup(project->files.path))}; };
+    const auto changeElsewhere = [&](const QString& limit) {
+        const auto stored = ReadStoredSetup(project->files.path);
+        AddTestMathChannel(*stored, "1");
+        limitOf(*stored) = limit;
+        WriteTestFile(project->files.path, FormatProjectFile(*stored, stored->settings.guid));
+        platform::SetFileModifiedTime(project->files.path, limit.toInt());
+    };
+    for (const bool unattended : {false, true}) {
+        const QString limit = unattended ? "55" : "44";
+        changeElsewhere(limit);
+        const ScriptedPrompts user;
+        EXPECT_EQ(manager.Start({.project = project.get(), .unattended = unattended}), StartResult::Started);
+        EXPECT_EQ(limits(), QStringList({limit, limit}));
+        EXPECT_EQ(user.shown, QStringList());
+        manager.RemoveProject(*project);
+    }
+    EXPECT_EQ(project->channels.Count(), 4);
+
+    changeElsewhere("66");
+    limitOf(*project) = "77";
+    EXPECT_EQ(manager.Start({project.get()}), StartResult::Started);
+    EXPECT_EQ(limits(), QStringList({"77", "77"}));
 }
 
 TEST_F(Manager, AStartFetchesWhatWasLeftInTheAlternativeFolder)
