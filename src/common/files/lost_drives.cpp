@@ -4,11 +4,13 @@
 #include "common/files/path_substitutions.h"
 #include "common/files/paths.h"
 #include "platform/drive.h"
+#include "platform/file_error.h"
 #include "platform/file_system.h"
 #include "platform/mount_points.h"
 #include "platform/mounted_drives.h"
 
 #include <algorithm>
+#include <cerrno>
 #include <map>
 #include <mutex>
 
@@ -80,12 +82,13 @@ bool HasUnmountedDrive(const QString& folder)
         return Holds(mountPoint, real) && (mountPoint == real || !IsDirectory(real)) &&
                !FileExists(JoinPath(mountPoint, "*"));
     };
-    if (std::ranges::any_of(platform::GetMissingMountPoints(), awaitsDrive))
-        return true;
     // Whatever is mounted there instead is a drive, too.
-    if (known.size() > platform::GetMountPoint(real).size() && Holds(known, real) &&
-        platform::GetMountPoint(known) != known)
-        return true;
+    const auto isLost = [&] {
+        return known.size() > platform::GetMountPoint(real).size() && Holds(known, real) &&
+               platform::GetMountPoint(known) != known;
+    };
+    if (std::ranges::any_of(platform::GetMissingMountPoints(), awaitsDrive) || isLost())
+        return !platform::FailWith(ENODEV);
     Note(folder, mountId);
     return false;
 }

@@ -14,8 +14,8 @@
 
 /// Takes the drive that is now mounted where the folder is, or is to be, for the one on which it belongs.
 void NoteDrive(const QString& folder);
-/// Whether the drive that the folder was on has been unmounted, or the system has yet to mount its first one. A folder
-/// that is in use without a drive that the system lists needs none.
+/// Whether the drive that the folder was on has been unmounted, or the system has yet to mount its first one. If so,
+/// the last error is ENODEV. A folder that is in use without a drive that the system lists needs none.
 bool HasUnmountedDrive(const QString& folder);
 /// Whether there is no such folder, or its drive has been unmounted.
 bool IsAway(const QString& folder);

@@ -2,8 +2,10 @@
 
 #include "common/busy.h"
 #include "common/files/folders.h"
+#include "common/files/lost_drives.h"
 #include "common/files/numbered_file_name.h"
 #include "common/files/path_substitutions.h"
+#include "common/files/paths.h"
 #include "common/format.h"
 #include "common/log/log.h"
 #include "common/strings/exported_text.h"
@@ -37,7 +39,7 @@ TextExport::TextExport(CProject& project, const ExportJob& job, const QString& f
     WriteTrace(Format("Export3: %s - %s", FormatDateTime(job.range.first), FormatDateTime(job.range.last)));
     if (!m_rows.HasData())
         m_failure = LoadResourceText(text::RecordedFileGone);
-    else if (!m_file.emplace(ApplyPathSubstitutions(file)))
+    else if (HasUnmountedDrive(GetFileDirectory(file)) || !m_file.emplace(ApplyPathSubstitutions(file)))
         NoteWriteError();
     else
         Begin(FormatExportHeader(project, job.settings, m_rows));
@@ -183,7 +185,8 @@ QString ChooseSilentTarget(const CProject& project, const ExportRequest& request
     if (!request.outputFile.isEmpty())
         return InExportFolder(request.outputFile);
     const QString file = MakeExportFileName(project, job);
-    EnsureDirectoryExists(file, true);
+    if (!HasUnmountedDrive(GetFileDirectory(file)))
+        EnsureDirectoryExists(file, true);
     // Projects in several folders may share a name, and all of them may begin a new file at midnight.
     return MakeNumberedFileName(file);
 }

@@ -32,7 +32,6 @@
 #include "platform/stop_signal.h"
 
 #include <algorithm>
-#include <cerrno>
 
 namespace {
 
@@ -62,9 +61,7 @@ bool CanReplace(const QString& path)
 {
     bool canReplace = false;
     DoLongWork(SavingProject, BusyFlag::NoCancel, [&](const WorkReport&) {
-        canReplace = HasUnmountedDrive(GetFileDirectory(path))
-                         ? platform::FailWith(ENODEV)
-                         : static_cast<bool>(platform::AtomicFile(ApplyPathSubstitutions(path)));
+        canReplace = !HasUnmountedDrive(GetFileDirectory(path)) && platform::AtomicFile(ApplyPathSubstitutions(path));
     });
     return canReplace;
 }

@@ -2,6 +2,7 @@
 
 #include "common/connector.h"
 #include "common/files/file_content.h"
+#include "common/files/lost_drives.h"
 #include "common/files/paths.h"
 #include "common/format.h"
 #include "common/log/guarded.h"
@@ -95,7 +96,7 @@ private:
     void Write(const QString& path, const QByteArray& content)
     {
         const QString folder = GetFileDirectory(path);
-        if (WriteWholeFile(path, content)) {
+        if (!HasUnmountedDrive(folder) && WriteWholeFile(path, content)) {
             m_failing.remove(folder);
         } else if (!m_failing.contains(folder)) {
             const QString reason = FormatErrorText(platform::LastErrorCode());

@@ -5,6 +5,7 @@
 #include "common/files/files.h"
 #include "features/alarms/actions/action_manager.h"
 #include "features/alarms/actions/paint/thermal_renderer.h"
+#include "support/mounted_drive.h"
 #include "support/test_folder.h"
 
 #include <QImage>
@@ -74,6 +75,17 @@ TEST_F(ImageExport, PaintsImageAndStampIntoEveryTargetThatCanBeReached)
     ASSERT_EQ(stamped.size(), QSize(320, 170));
     EXPECT_NE(stamped.copy(0, 0, 200, 25), plain.copy(0, 0, 200, 25));
     EXPECT_TRUE(prepared.back().fixedScale && prepared.back().pixelYAxis);
+}
+
+TEST_F(ImageExport, NoPictureGoesIntoThePlaceOfADriveThatIsNotMounted)
+{
+    const MountedDrive drive(TestPath("server"));
+    if (!drive.IsAllowed())
+        GTEST_SKIP() << "needs the right to mount";
+    const AAMImageExportInfo image{.targetPaths = TestPath("server/a.png")};
+    EXPECT_FALSE(Export(image).isNull());
+    ASSERT_TRUE(drive.Unmount());
+    EXPECT_TRUE(Export(image).isNull());
 }
 
 TEST_F(ImageExport, OldPicturesGoOnlyWhenThereIsANewOne)
