@@ -31,7 +31,9 @@
 #include "engine/project/change/project_copy.h"
 #include "engine/project/events/channel_events.h"
 #include "engine/project/file/file_names.h"
+#include "engine/project/file/foreign_setup.h"
 #include "engine/project/file/project_file.h"
+#include "engine/project/file/project_text.h"
 #include "engine/project/groups/channel_removal.h"
 #include "engine/project/lifecycle/project_lifecycle.h"
 #include "engine/project/lifecycle/project_lookup.h"
@@ -52,6 +54,7 @@
 #include "features/scripting/script_languages.h"
 #include "features/scripting/script_runner.h"
 #include "features/scripting/script_state.h"
+#include "platform/file_system.h"
 #include "platform/mounted_drives.h"
 #include "platform/shared_text_block.h"
 #include "platform/stop_signal.h"
@@ -983,11 +986,21 @@ TEST_F(Core, SmartQuitWritesEveryScanAndKeepsTheProjectsForTheNextStart)
 {
     ASSERT_TRUE(QTest::qWaitFor([&] { return project.run.scanCount > 3; }, Patience));
     const auto scans = static_cast<std::size_t>(project.run.scanCount.load());
+    const QString idle = program.example.Path("Idle.pro");
+    const auto setup = ReadStoredSetup(project.files.path);
+    const QUuid guid = QUuid::createUuid();
+    WriteTestFile(idle, FormatProjectFile(*setup, guid));
+    ASSERT_TRUE(OpenDocumentFile(idle));
+    setup->channels[0].settings.levels[0].valueText = "55";
+    const QByteArray changedElsewhere = FormatProjectFile(*setup, guid);
+    WriteTestFile(idle, changedElsewhere);
+    platform::SetFileModifiedTime(idle, 1);
     ScriptedPrompts user;
     user.answers = {REQ_CONFIRMED};
     ASSERT_TRUE(RunCommand(Cmd::SmartQuit));
     ASSERT_TRUE(Ends());
     TheApp().ExitInstance();
+    EXPECT_TRUE(ReadTestFile(idle) == changedElsewhere);
 
     EXPECT_EQ(user.shown.size(), 1);
     EXPECT_GE(program.example.Recorded().blocks.size(), scans);

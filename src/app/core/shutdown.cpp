@@ -42,6 +42,7 @@
 #include "engine/hooks/web_notifications.h"
 #include "engine/project/file/file_names.h"
 #include "engine/project/file/project_file.h"
+#include "engine/project/file/stored_projects.h"
 #include "engine/project/lifecycle/project_lifecycle.h"
 #include "engine/project/model/interfaces/window_layouts.h"
 #include "engine/project/model/open_projects.h"
@@ -366,7 +367,8 @@ void Shutdown::OnSmartQuit()
     TheEngine().keepStartTimes = true;
     StopMeasurements();
     for (const std::shared_ptr<CProject>& project : ProjectDocuments()) {
-        if (!project->files.IsUnnamed())
+        // Another program may have changed it since.
+        if (!project->files.IsUnnamed() && !IsUnchangedHere(*project))
             SaveConfiguration(*project, true);
     }
     TheAuditTrail().LogProjectAction(AuditAction::SmartQuit, nullptr);
