@@ -45,9 +45,10 @@ void ComputeChannels(CProject& project, TimeValue time, std::span<std::uint8_t> 
     const bool savesMeans = reduction.type == ReductionType::Controlled && reduction.saveMeans;
     FormulaEvaluator evaluator(project, RunningContext(project, time));
     const bool lastScanWasSaved = std::exchange(project.recording.currentIsSaved, false);
-    // Where all scans are late, each would be compared with a missed one.
     const ScanSchedule& schedule = project.run.schedule;
-    const bool skipsMissed = schedule.wasLate && schedule.periodsToNewest + 1 < schedule.catchUpCount;
+    const bool isMissedScan = schedule.periodsToNewest > 0;
+    // A formula may look back at a missed scan. Where all scans are late, it always does, and has no value.
+    const bool followsMissedScan = schedule.catchUpCount > 1 && !schedule.wasLate;
     std::uint8_t* slot = row.data();
     std::vector<ChannelRunState*> newOnes;
     for (int position = 0; position < project.channels.Count(); ++position) {
@@ -55,7 +56,8 @@ void ComputeChannels(CProject& project, TimeValue time, std::span<std::uint8_t> 
             FetchScanData(project.channels[position + ChannelsAhead]);
         Channel& channel = project.channels[position];
         ChannelRunState& state = channel.run;
-        if (!skipsMissed || state.current.Status() != ValueStatus::NoData) {
+        // Where all scans are late, each would be compared with a missed one.
+        if (!schedule.wasLate || !state.isMissed || state.current.IsValid()) {
             if (lastScanWasSaved)
                 state.lastSaved = state.current;
             state.previous = state.current;
@@ -63,6 +65,9 @@ void ComputeChannels(CProject& project, TimeValue time, std::span<std::uint8_t> 
         if (std::exchange(state.isNew, false))
             newOnes.push_back(&state);
         const ScanChannelInfo value = state.current = evaluator.Compute(channel).AsSlot();
+        state.isMissed = isMissedScan
+                             ? evaluator.LacksData() || value.Status() == ValueStatus::NoData
+                             : followsMissedScan && !value.IsValid() && !channel.prepared.compiledFormula.isEmpty();
         if (channel.settings.deviceType == MathSaveDeviceType) {
             state.scanValue = value;
             StoreValueSlot(&record[ScanRecordSlot(channel.prepared.scanPosition)], value);

@@ -53,6 +53,8 @@ struct alignas(CacheLine) ChannelRunState {
     /// Bit n is clear when the alarm pass found level n off; see `AlarmSwitch`.
     std::uint16_t levelsSeenOn = AllLevelBits;
     bool isNew = false; ///< added while measuring, and not scanned yet
+    /// `current` lacks a value that it needs, but only since a slow device has cost the project a scan.
+    bool isMissed = false;
 
     ScanChannelInfo current;  ///< after zero correction and formula (formula variable M)
     ScanChannelInfo previous; ///< `current` of the scan before (N); the types DH and DL compare with it
