@@ -57,7 +57,8 @@ void ComputeChannels(CProject& project, TimeValue time, std::span<std::uint8_t> 
         Channel& channel = project.channels[position];
         ChannelRunState& state = channel.run;
         // Where all scans are late, each would be compared with a missed one.
-        if (!schedule.wasLate || !state.isMissed || state.current.IsValid()) {
+        state.isPreviousOlder = schedule.wasLate && state.isMissed && !state.current.IsValid();
+        if (!state.isPreviousOlder) {
             if (lastScanWasSaved)
                 state.lastSaved = state.current;
             state.previous = state.current;
