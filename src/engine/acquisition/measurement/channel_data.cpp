@@ -56,13 +56,12 @@ void ComputeChannels(CProject& project, TimeValue time, std::span<std::uint8_t> 
             FetchScanData(project.channels[position + ChannelsAhead]);
         Channel& channel = project.channels[position];
         ChannelRunState& state = channel.run;
+        if (lastScanWasSaved && !state.isMissed)
+            state.lastSaved = state.current;
         // Where all scans are late, each would be compared with a missed one.
         state.isPreviousOlder = schedule.wasLate && state.isMissed && !state.current.IsValid();
-        if (!state.isPreviousOlder) {
-            if (lastScanWasSaved)
-                state.lastSaved = state.current;
+        if (!state.isPreviousOlder)
             state.previous = state.current;
-        }
         if (std::exchange(state.isNew, false))
             newOnes.push_back(&state);
         const ScanChannelInfo value = state.current = evaluator.Compute(channel).AsSlot();

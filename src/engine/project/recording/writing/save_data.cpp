@@ -320,8 +320,11 @@ int BuildChangedValueBlock(CProject& project, bool reduced)
             continue;
         builder.Add(scanPosition, slot);
         if (hasOrder) {
-            order[scanPosition]->run.lastSaved = value;
-            order[scanPosition]->run.lastSavedTime = stamp.time;
+            ChannelRunState& run = order[scanPosition]->run;
+            // A missed one is no change, but the next value is due.
+            const bool isMissed = run.isMissed && !value.IsValid();
+            run.lastSaved = isMissed ? run.lastSaved : value;
+            run.lastSavedTime = isMissed ? 0 : stamp.time;
         }
     }
     const int length = builder.Finish();
