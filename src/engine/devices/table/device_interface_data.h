@@ -210,7 +210,9 @@ struct DevicePollState {
     double outputWriteStart = 0;
     bool recoveryPending = false;
     double lastRecoveryTime = 0;
-    SharedValue<double> nextOutputReport = 0.0; ///< In precise seconds. Until then a refused output is no news.
+    // In precise seconds.
+    double lastOutputError = 0;
+    SharedValue<double> nextOutputReport = 0.0; ///< Until then, an output that is still refused is no news.
 };
 
 /// One channel as the instrument reports it.

@@ -563,6 +563,32 @@ TEST_F(Polling, ADeviceThatRefusesAnOutputIsReportedOnceWithEachStartNotWithEach
     EXPECT_EQ(meter.Count(DEV_CMD_WRITE_OUTPUTS), 10);
 }
 
+TEST_F(Polling, ADeviceThatRefusesAnOutputAgainAfterAWhileIsReportedAgain)
+{
+    ChangeSettings([](BaseConfigInfo& settings) { settings.devices.errorSensitivity = 1; });
+    DeviceStatus answer = DEV_STATUS_ERROR;
+    meter.On(DEV_CMD_WRITE_OUTPUTS, [&answer](const DriverCall& call) {
+        GetDevice(call.index).measurementHold = OutputState::None;
+        return answer;
+    });
+    const auto write = [&](int times, DeviceStatus status) {
+        answer = status;
+        for (int time = 0; time < times; ++time) {
+            meter.Record().measurementHold = OutputState::Waiting;
+            engine.Run(1);
+        }
+        return LoggedMessageKinds().size();
+    };
+    SetScanInterval(*project, 10);
+    Start();
+    engine.Run(8.5);
+    EXPECT_EQ(write(1, DEV_STATUS_ERROR), 0) << "the first error in a row";
+    engine.Run(1);
+    EXPECT_EQ(write(1200, DEV_STATUS_ERROR), 2);
+    EXPECT_EQ(write(1200, DEV_STATUS_CONTINUE), 2);
+    EXPECT_EQ(write(60, DEV_STATUS_ERROR), 4);
+}
+
 TEST_F(Polling, SetsThreeClocksASecondAndAllAgainAfterAJump)
 {
     int set = 0;
