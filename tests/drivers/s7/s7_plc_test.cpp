@@ -286,6 +286,9 @@ TEST_F(S7, TellsWhyADeviceCannotBeReached)
     settings.ownAddress.clear();
     plc.Stop();
     EXPECT_FALSE(CheckDeviceCommunication(index));
+    device.netAddress = "127.0.0.300";
+    EXPECT_FALSE(CheckDeviceCommunication(index));
+    EXPECT_EQ(LastDeviceError(), "Unknown address 127.0.0.300");
 }
 
 /// Agrees to everything and answers each read with two bytes, but damages some replies.
