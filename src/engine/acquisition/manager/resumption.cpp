@@ -425,6 +425,8 @@ void DAManager::StartWithLateDevices()
                 : StartResult::Failed;
         unattended.reset();
         m_resuming = false;
+        if (project && (result == StartResult::Refused || result == StartResult::Failed))
+            ResetOutputsLeftOn(*project);
         if (result == StartResult::Refused || result == StartResult::AlreadyRunning)
             continue;
         // One that is resumed has had its start.
