@@ -227,6 +227,8 @@ void SettleDoubts(const std::function<bool(const DeviceInterfaceData&)>& mayWait
         if (!mayWaitFor(GetDevice(index)))
             continue;
         const bool isThere = CheckDeviceCommunication(index);
+        if (!isThere && !mayWaitFor(GetDevice(index)))
+            continue; // It was not given the time to answer.
         for (const DigitalOutputInfo& output : DigitalOutputList()) {
             OutputRecord& record = RecordOf(output);
             if (output.deviceIndex != index || !IsInDoubt(record))

@@ -599,8 +599,8 @@ TEST_F(Actions, BoxesThatAreUnpluggedForGoodDoNotHoldUpTheProgramsEnd)
         return box;
     };
     const ScriptedDevice& horn = addBox(DEV_CMD_SET_DIGITAL_OUTPUTS);
-    const ScriptedDevice& asked = addBox(DEV_CMD_TEST_DEVICE);
-    const ScriptedDevice& next = addBox(DEV_CMD_TEST_DEVICE);
+    ScriptedDevice& asked = addBox(DEV_CMD_TEST_DEVICE);
+    ScriptedDevice& next = addBox(DEV_CMD_TEST_DEVICE);
     for (const ScriptedDevice* box : {&asked, &next})
         RenewUnknownDigitalOutput(box->Record().name + ": DO1");
     actions.AddOutput({horn.Record().name + ": DO1"}, false);
@@ -614,6 +614,10 @@ TEST_F(Actions, BoxesThatAreUnpluggedForGoodDoNotHoldUpTheProgramsEnd)
     actions.Stop();
     EXPECT_LT(end.elapsed(), 5'000);
     EXPECT_EQ(next.Count(DEV_CMD_TEST_DEVICE), 0);
+
+    asked.Answer(DEV_CMD_TEST_DEVICE, DEV_STATUS_CONTINUE);
+    RenewUnconfirmedOutputs([&](const DeviceInterfaceData& device) { return &device == &asked.Record(); });
+    EXPECT_EQ(asked.Count(DEV_CMD_SET_DIGITAL_OUTPUTS), 1) << "it was not given the time to answer";
 }
 
 TEST_F(Actions, AnInstrumentThatHasNotToldItsChannelsIsAskedEveryMinute)
