@@ -371,7 +371,7 @@ void ClearRequestedDigitalOutputs()
     for (const DigitalOutputInfo& output : DigitalOutputList()) {
         OutputRecord& record = RecordOf(output);
         record.requestTime.reset();
-        if (!record.isSentOn || record.isPreset)
+        if (!record.isSentOn || record.isPreset || record.blocking.Has(OutputBlocking::Always))
             continue;
         // To open a device that is away would take its time-out.
         record.isForced |= GetDevice(output.deviceIndex).inUse;

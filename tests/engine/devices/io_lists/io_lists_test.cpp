@@ -72,6 +72,8 @@ TEST_F(IoLists, BlockedOutputsAreHeldBack)
     measurement.wantedOutputs = {0};
     SetDigitalOutputs();
     EXPECT_TRUE(!first.DigitalOutput(0) && first.DigitalOutput(1));
+    ClearRequestedDigitalOutputs();
+    EXPECT_TRUE(DigitalOutputsLeftOn().isEmpty()) << "somebody wants it so";
     for (const char* name : {"ADC - 1: DO1", "ADC - 1: DO2"})
         SetDigitalOutputBlocking(name, {});
     SetDigitalOutputs();
