@@ -9,9 +9,11 @@
 #include "common/system/program_state.h"
 #include "drivers/modbus/modbus_driver.h"
 #include "engine/acquisition/manager/da_manager.h"
+#include "engine/devices/config/device_gap_file.h"
 #include "engine/devices/io_lists/digital_outputs.h"
 #include "engine/devices/io_lists/io_lists.h"
 #include "engine/devices/ports/xnet.h"
+#include "engine/devices/table/device_gaps.h"
 #include "engine/devices/table/device_table.h"
 #include "engine/hooks/automatic_actions.h"
 #include "engine/hooks/plugin_hooks.h"
@@ -220,7 +222,7 @@ TEST(ForcedStopWithOutputs, WaitsForAllSilentBoxesAtOnceAndReachesTheOneThatAnsw
     EXPECT_FALSE(example.plant.Coil(2));
 }
 
-TEST(LostDisplay, LeavesNoOutputOn)
+TEST(LostDisplay, LeavesNoOutputOnAndKeepsWhatARecorderHasYetToSend)
 {
     GTEST_FLAG_SET(death_test_style, "threadsafe");
     const auto loseDisplay = [] {
@@ -232,9 +234,17 @@ TEST(LostDisplay, LeavesNoOutputOn)
         SetTestAlarm(project.channels[0], 0, ALARM_TYPE_H, "-1").actions[0] =
             AddAlarmAction(project.settings.alarms, {.type = ALARM_ACTION_OUTPUT, .text = GetDevice(0).name + ": DO1"});
         EXPECT_TRUE(example.MeasuresWith({1, 1, 55, 70}));
-        example.plant.AfterEachReply([](const modbus_mapping_t& objects) {
-            if (PlantWithOutputs::Outputs(objects) == PlantWithOutputs::Off)
-                std::fputs("All is off.", stderr);
+        const DeviceGapInfo gap{.start = 1, .end = 2};
+        QueueDeviceGap(gap);
+        SaveDeviceGaps();
+        example.plant.AfterEachReply([&](const modbus_mapping_t& objects) {
+            if (PlantWithOutputs::Outputs(objects) != PlantWithOutputs::Off)
+                return;
+            // As a recorder's driver does once the measurement has ended.
+            RemoveDeviceGapById(gap.id);
+            SaveDeviceGaps();
+            std::fputs(QFile::exists(example.program.example.Path("#devicegaps.inf")) ? "All is off." : "Lost.",
+                       stderr);
         });
         struct : Prompts {
             void PaintWindows(bool) override { std::exit(EXIT_FAILURE); } // as Qt does then

@@ -5,6 +5,7 @@
 #include "common/log/log.h"
 #include "common/prompts.h"
 #include "engine/acquisition/engine/zel.h"
+#include "engine/devices/config/device_gap_file.h"
 #include "engine/devices/io_lists/digital_outputs.h"
 #include "engine/project/model/interfaces/measurement_control.h"
 #include "engine/project/model/project.h"
@@ -52,6 +53,7 @@ void EndMeasurements(const RunningProjectList& projects)
             SaveData(*project, {.flush = true});
     }
     TheSaveManager().FlushAndStop();
+    KeepDeviceGapsForNextStart();
     for (const std::shared_ptr<CProject>& project : *running) {
         project->run.state.Clear(RunState::Measuring);
         TheEngine().EraseRunningProject(*project);
