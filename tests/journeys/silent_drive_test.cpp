@@ -162,4 +162,30 @@ TEST_F(SilentDriveOfAService, KeepsOnlyItsOwnProjectFromStarting)
     EXPECT_EQ(service.Terminate(), 0);
 }
 
+TEST_F(SilentDriveOfAService, DelaysNoStopWhileItsProjectWaitsForADevice)
+{
+    const QString folder = TestPath("drive"), path = folder + "/Remote.pro";
+    Drive drive(folder);
+    if (!drive.IsMounted())
+        GTEST_SKIP() << "needs the right to mount";
+    TestDevices devices;
+    devices.AddSimulated();
+    const int away = devices.Add(DeviceType::MODBUS);
+    GetDevice(away).interfaceType = InterfaceType::ETHERNET;
+    GetDevice(away).netAddress = TcpPeer::Address;
+    GetDevice(away).address = FreePort();
+    ASSERT_TRUE(SaveCfgFile(example.Path("program.cfg")));
+    AddProject(path, [&](CProject& project) { AddDeviceChannels(project, away); });
+    WriteTestFile(example.Path("#autostart.inf"), path.toLatin1() + "\r\n1,0,0,0\r\n");
+    WriteTestFile(example.keyFile, ReadTestFile(example.keyFile) + "#AUTOSTARTDELAY:\n1\n");
+    ChildProcess service(ProgramFolderOfBuild() + "/zelk", {"--ini", example.keyFile, "-SERVICE"});
+    ASSERT_TRUE(Eventually([&] { return ReadTestFile(example.Path("#devmsg.bin")).contains("Remote.pro"); }));
+    ASSERT_TRUE(Eventually([&] { return !example.Data().isEmpty(); }));
+    drive.Signal(SIGSTOP);
+    QElapsedTimer timer;
+    timer.start();
+    EXPECT_EQ(service.Terminate(), 0);
+    EXPECT_LT(timer.elapsed(), 5'000);
+}
+
 } // namespace
