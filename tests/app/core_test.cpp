@@ -995,12 +995,17 @@ TEST_F(Core, SmartQuitWritesEveryScanAndKeepsTheProjectsForTheNextStart)
     const QByteArray changedElsewhere = FormatProjectFile(*setup, guid);
     WriteTestFile(idle, changedElsewhere);
     platform::SetFileModifiedTime(idle, 1);
+    const QString lost = program.example.Path("Lost.pro");
+    WriteTestFile(lost, FormatProjectFile(*setup, QUuid::createUuid()));
+    ASSERT_TRUE(OpenDocumentFile(lost));
+    QFile::remove(lost);
     ScriptedPrompts user;
     user.answers = {REQ_CONFIRMED};
     ASSERT_TRUE(RunCommand(Cmd::SmartQuit));
     ASSERT_TRUE(Ends());
     TheApp().ExitInstance();
     EXPECT_TRUE(ReadTestFile(idle) == changedElsewhere);
+    EXPECT_TRUE(QFile::exists(lost)) << "or the next start could not open it";
 
     EXPECT_EQ(user.shown.size(), 1);
     EXPECT_GE(program.example.Recorded().blocks.size(), scans);

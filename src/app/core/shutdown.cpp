@@ -40,9 +40,9 @@
 #include "engine/hooks/remote_client.h"
 #include "engine/hooks/remote_server.h"
 #include "engine/hooks/web_notifications.h"
+#include "engine/project/change/stored_changes.h"
 #include "engine/project/file/file_names.h"
 #include "engine/project/file/project_file.h"
-#include "engine/project/file/stored_projects.h"
 #include "engine/project/lifecycle/project_lifecycle.h"
 #include "engine/project/model/interfaces/window_layouts.h"
 #include "engine/project/model/open_projects.h"
@@ -367,9 +367,10 @@ void Shutdown::OnSmartQuit()
     TheEngine().keepStartTimes = true;
     StopMeasurements();
     for (const std::shared_ptr<CProject>& project : ProjectDocuments()) {
-        // Another program may have changed it since.
-        if (!project->files.IsUnnamed() && !IsUnchangedHere(*project))
-            SaveConfiguration(*project, true);
+        if (project->files.IsUnnamed())
+            continue;
+        TakeStoredChanges(*project);
+        SaveConfiguration(*project, true);
     }
     TheAuditTrail().LogProjectAction(AuditAction::SmartQuit, nullptr);
     OnClose();
