@@ -20,13 +20,17 @@ void TakeStoredChanges(CProject& project)
     const QString path = project.files.path;
     const std::int64_t fileTime = GetProjectFileTime(path);
     if (fileTime == project.files.knownFileTime || project.IsMeasuring() || project.IsRemoteView() ||
-        project.run.condition.Has(ProjectState::ScreenEditorOpen) || !IsUnchangedHere(project) ||
-        IsRecordedWithOtherChannels(project))
+        project.run.condition.Has(ProjectState::ScreenEditorOpen) || !IsUnchangedHere(project))
         return;
     const std::shared_ptr<CProject> stored = ReadStoredSetup(path);
     if (!stored || stored->settings.guid != project.settings.guid)
         return;
     stored->settings.origin = project.settings.origin;
+    // The other one may have deleted the data. But with an older file that was brought back, they could not be read.
+    if (!FitsRecordedData(project, *stored))
+        UpdateDataFileInfo(project);
+    if (IsRecordedWithOtherChannels(project) || !FitsRecordedData(project, *stored))
+        return;
     const std::vector<int> formerIds = ChannelIds(project);
     WaitUntilUnused(project);
     TakeOverConfiguration(project, *stored, TakeMath::Yes, true);
