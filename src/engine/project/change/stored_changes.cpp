@@ -26,6 +26,11 @@ void TakeStoredChanges(CProject& project)
     if (!stored || stored->settings.guid != project.settings.guid)
         return;
     stored->settings.origin = project.settings.origin;
+    // Some drives round the times of their files later on.
+    if (DigestOf(*stored) == DigestOf(project)) {
+        project.files.knownFileTime = fileTime;
+        return;
+    }
     // The other one may have deleted the data. But with an older file that was brought back, they could not be read.
     if (!FitsRecordedData(project, *stored))
         UpdateDataFileInfo(project);
