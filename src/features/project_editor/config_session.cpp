@@ -2,6 +2,7 @@
 
 #include "common/busy.h"
 #include "common/connector.h"
+#include "common/files/lost_drives.h"
 #include "common/files/paths.h"
 #include "common/files/text_cursor.h"
 #include "common/format.h"
@@ -107,7 +108,9 @@ void BeginWorkingCopy(ConfigSession& session)
         !received && (fromBatch || session.mayEditBase || CheckUserRight(Right::ViewSettings, &document));
 
     session.editingCopy = true;
-    TakeStoredChanges(document);
+    // Else the save takes them.
+    if (!IsDriveLate(document.files.path))
+        TakeStoredChanges(document);
     MakeWorkingCopy(session);
     document.edit.workingCopy = session.editProject;
     session.assignmentUnlocked = !document.HasRecordedData() && !(document.IsRemoteView() && session.assignmentLocked);

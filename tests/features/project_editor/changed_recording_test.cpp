@@ -39,6 +39,7 @@
 #include "features/consumption/consumption_service.h"
 #include "features/project_editor/settings_commands.h"
 #include "platform/file_system.h"
+#include "platform/mounted_drives.h"
 #include "support/recording_plant.h"
 
 #include <gmock/gmock.h>
@@ -597,6 +598,22 @@ TEST_F(ChangedRecording, AnOlderProjectFileThatIsBroughtBackDoesNotTakeChannelsF
         QFile::remove(file);
     bringBack();
     EXPECT_EQ(project->channels.Count(), 2) << "as nothing is recorded any more";
+}
+
+TEST_F(ChangedRecording, TheConfigurationOpensWithoutWaitingForADriveThatHangs)
+{
+    QDir().mkpath(TestPath("far"));
+    SetProjectPath(*project, TestPath("far/Plant.pro"));
+    ASSERT_TRUE(SaveConfiguration(*project));
+    // The thread that asks the drive may outlive the test.
+    const auto hangs = std::make_shared<std::atomic<bool>>(true);
+    platform::StandInForDrive(
+        TestPath("far"), [hangs] { hangs->wait(true); }, std::chrono::seconds(4));
+    const QDeadlineTimer end(std::chrono::seconds(3));
+    CloseConfigSession(*OpenConfigSession(*project));
+    EXPECT_FALSE(end.hasExpired());
+    *hangs = false;
+    hangs->notify_all();
 }
 
 TEST_F(ChangedRecording, ChannelArgumentsAndUserCurvesAreRenumbered)

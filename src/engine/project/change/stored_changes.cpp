@@ -17,10 +17,11 @@
 
 void TakeStoredChanges(CProject& project)
 {
+    if (project.IsMeasuring() || project.IsRemoteView() || project.run.condition.Has(ProjectState::ScreenEditorOpen))
+        return;
     const QString path = project.files.path;
     const std::int64_t fileTime = GetProjectFileTime(path);
-    if (fileTime == project.files.knownFileTime || project.IsMeasuring() || project.IsRemoteView() ||
-        project.run.condition.Has(ProjectState::ScreenEditorOpen) || !IsUnchangedHere(project))
+    if (fileTime == project.files.knownFileTime || !IsUnchangedHere(project))
         return;
     const std::shared_ptr<CProject> stored = ReadStoredSetup(path);
     if (!stored || stored->settings.guid != project.settings.guid)
