@@ -13,6 +13,7 @@
 #include "engine/project/model/project.h"
 #include "engine/project/queues/command_queue.h"
 #include "engine/project/recording/reading/data_file_state.h"
+#include "engine/project/runtime/device_updates.h"
 #include "engine/project/tokens/variables.h"
 
 void TakeStoredChanges(CProject& project)
@@ -43,6 +44,7 @@ void TakeStoredChanges(CProject& project)
     for (const ProjectVariableInfo& variable : stored->variables.list)
         SetVariable(project, variable.name, variable.value, variable.flags);
     Connected<ResourceAnalyses>().LoadRADataPoints(project);
+    UpdateSetDeviceFlag(project);
     ReloadChannelEvents(project);
     if (const auto renumbering = FollowChannels(formerIds, project))
         Connected<WindowLayouts>().FollowChannels(project, *renumbering, true);

@@ -307,6 +307,7 @@ TEST_F(Manager, AStartTakesWhatAnotherProgramHasStoredUnlessTheProjectWasChanged
         const auto stored = ReadStoredSetup(project->files.path);
         AddTestMathChannel(*stored, "1");
         limitOf(*stored) = limit;
+        stored->channels[0].settings.levels[0].flags.Set(ALARM_FLAG_SET_DEVICE);
         WriteTestFile(project->files.path, FormatProjectFile(*stored, stored->settings.guid));
         platform::SetFileModifiedTime(project->files.path, limit.toInt());
     };
@@ -320,6 +321,7 @@ TEST_F(Manager, AStartTakesWhatAnotherProgramHasStoredUnlessTheProjectWasChanged
         manager.RemoveProject(*project);
     }
     EXPECT_EQ(project->channels.Count(), 4);
+    EXPECT_TRUE(project->run.condition.Has(ProjectState::SetsDeviceAlarms)) << "or its device gets no later limits";
 
     changeElsewhere("66");
     limitOf(*project) = "77";
