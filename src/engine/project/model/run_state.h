@@ -37,6 +37,10 @@ struct ScanSchedule {
     int synchronisationGroup = 0;
     int triggerDeviceIndex = -1; ///< resolved from `TriggerDevice`
     double cycleTime = 0;        ///< seconds from the scheduled time to the end of the last scan
+
+    /// Whether the record that is being made, or the one before, is of a scan that nobody had time for.
+    bool IsMissed() const { return periodsToNewest > 0; }
+    bool FollowsMissed() const { return periodsToNewest + 1 < catchUpCount; }
 };
 
 /// One of the two digital inputs of `ExternalStartStop`.

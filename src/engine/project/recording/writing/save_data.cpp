@@ -322,7 +322,7 @@ int BuildChangedValueBlock(CProject& project, bool reduced)
         if (hasOrder) {
             ChannelRunState& run = order[scanPosition]->run;
             // A missed one is no change, but the next value is due.
-            const bool isMissed = run.isMissed && !value.IsValid();
+            const bool isMissed = project.run.schedule.IsMissed() && !value.IsValid();
             run.lastSaved = isMissed ? run.lastSaved : value;
             run.lastSavedTime = isMissed ? 0 : stamp.time;
         }
