@@ -302,8 +302,13 @@ bool AlarmPass::TellsNothing(const Level& level) const
         return false;
     if (schedule.IsMissed() && run.lacksData)
         return true;
-    if (run.current.IsValid())
-        return ComparesWithEarlierValue(type) && schedule.FollowsMissed() && !run.previous.IsValid();
+    if (run.current.IsValid()) {
+        // Where all scans are saved, the last saved value is that of the scan before.
+        const bool comparesScans =
+            type == ALARM_TYPE_DH || type == ALARM_TYPE_DL ||
+            (ComparesWithEarlierValue(type) && m_project.settings.reduction.type == ReductionType::Off);
+        return comparesScans && schedule.FollowsMissed() && !run.previous.IsValid();
+    }
     // A formula may look back at the missed scan. Where all are late, it always does, and never has a value.
     if (schedule.FollowsMissed() && !schedule.wasLate && !level.channel.prepared.compiledFormula.isEmpty())
         return true;

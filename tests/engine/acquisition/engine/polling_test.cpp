@@ -229,12 +229,11 @@ TEST_F(Polling, AMissedScanThatIsSavedIsNotWhatChangesAreComparedWith)
         engine.Run(8);
         slow.SetPoll(Hang);
         engine.Run(5);
-        slow.SetPoll(Deliver);
-        engine.Run(2);
         meter.SetValue(0, 5);
-        engine.Run(2);
-        EXPECT_TRUE(project->channels[0].run.levels[0].active);
-        engine.Run(5);
+        slow.SetPoll(Deliver);
+        engine.Run(0.5);
+        EXPECT_TRUE(project->channels[0].run.levels[0].active) << "with the first value after it";
+        engine.Run(8.5);
         engine.Stop(*project);
         std::vector<int> statuses;
         for (RecordedDataReader reader(*project); reader.Next();)
