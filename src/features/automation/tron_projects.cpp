@@ -17,6 +17,7 @@
 #include "engine/hooks/print_queue.h"
 #include "engine/hooks/remote_commands.h"
 #include "engine/hooks/script_host.h"
+#include "engine/project/change/stored_changes.h"
 #include "engine/project/daf/daf_file.h"
 #include "engine/project/dataops/autofiles/auto_file_list.h"
 #include "engine/project/file/file_names.h"
@@ -69,6 +70,7 @@ bool HaveDevicesAnswered(TronCall& call)
 /// Nobody is asked, so that a series of files goes on by itself.
 bool PrepareStart(CProject& project)
 {
+    TakeStoredChanges(project); // they may name other scripts
     if (!Connected<ScriptHost>().PrepareScripts(project, false, MissingScripts::LeaveOut))
         return false;
     const bool prepared = TheDAManager().PrepareMeasurement(project, {}, true) == StartResult::Started;

@@ -7,6 +7,7 @@
 #include "common/strings/number_lists.h"
 #include "common/strings/stored_text.h"
 #include "engine/acquisition/engine/project_control.h"
+#include "engine/acquisition/engine/start_mark.h"
 #include "engine/acquisition/manager/da_manager.h"
 #include "engine/devices/io_lists/digital_outputs.h"
 #include "engine/devices/io_lists/io_lists.h"
@@ -14,6 +15,7 @@
 #include "engine/hooks/batch_session.h"
 #include "engine/hooks/remote_client.h"
 #include "engine/hooks/script_host.h"
+#include "engine/project/change/stored_changes.h"
 #include "engine/project/lifecycle/project_lookup.h"
 #include "engine/project/math/math_preparation.h"
 #include "engine/project/model/interfaces/project_views.h"
@@ -108,9 +110,12 @@ void Start(CProject& project)
     if (project.run.condition.HasAny({ConfigurationOpen, NeverSaved, ScreenEditorOpen}))
         return;
     const ProjectUse use(project);
-    if (!project.IsMeasuring() && Connected<ScriptHost>().PrepareScripts(project, false) &&
-        TheDAManager().PrepareMeasurement(project, {}, false) == StartResult::Started)
-        AddProject(project, false);
+    if (StartMark(project) && !project.IsMeasuring()) {
+        TakeStoredChanges(project); // they may name other scripts
+        if (Connected<ScriptHost>().PrepareScripts(project, false) &&
+            TheDAManager().PrepareMeasurement(project, {}, false) == StartResult::Started)
+            AddProject(project, false);
+    }
     Connected<ProjectViews>().ActivateBaseWindow(project);
 }
 

@@ -6,6 +6,7 @@
 #include "engine/project/lifecycle/project_lifecycle.h"
 #include "engine/project/model/project.h"
 #include "engine/project/scripts/project_scripts.h"
+#include "support/changed_elsewhere.h"
 #include "support/scripted_prompts.h"
 #include "support/test_engine.h"
 #include "support/test_folder.h"
@@ -72,17 +73,20 @@ TEST(TronMethods, AProjectIsStartedWithThoseScriptsThatAreThere)
     const auto desktop = qScopeGuard([] { SetServiceMode(false); });
     WriteTestFile(TestPath("alarm.vbs"), "a");
     const std::shared_ptr<CProject> project = engine.MakeProject(engine.devices.AddScripted(2).Index());
-    project->settings.automation.scripts[ScriptEvent::BeforePrinting] = {.enabled = true,
-                                                                         .file = TestPath("missing.vbs")};
-    AlarmActionInfo action;
-    action.type = ALARM_ACTION_SCRIPT;
-    action.text = TestPath("alarm.vbs");
-    project->settings.alarms.actions.push_back(action);
+    ASSERT_EQ(SaveProjectFile(*project), SaveResult::Saved);
+    ChangeElsewhere(project->files.path, [](CProject& stored) {
+        stored.settings.automation.scripts[ScriptEvent::BeforePrinting] = {.enabled = true,
+                                                                           .file = TestPath("missing.vbs")};
+        AlarmActionInfo& action = stored.settings.alarms.actions.emplace_back();
+        action.type = ALARM_ACTION_SCRIPT;
+        action.text = TestPath("alarm.vbs");
+    });
     ScriptedPrompts user;
     for (const bool asService : {false, true}) {
         SetServiceMode(asService);
         EXPECT_TRUE(CallMethod(MethodNamed(TronProjectMethods(), "StartProject"), {project->files.path.Get()}));
         EXPECT_TRUE(project->IsMeasuring());
+        ASSERT_FALSE(project->settings.alarms.actions.empty());
         EXPECT_EQ(project->settings.alarms.actions.back().script, "a\r\n");
         engine.Stop(*project);
     }

@@ -3,6 +3,9 @@
 #include "common/connector.h"
 #include "engine/hooks/automatic_actions.h"
 #include "engine/hooks/remote_client.h"
+#include "engine/project/file/project_file.h"
+#include "engine/project/scripts/project_scripts.h"
+#include "support/changed_elsewhere.h"
 #include "support/test_engine.h"
 #include "support/test_project.h"
 
@@ -55,6 +58,24 @@ TEST(ScreenButtons, WriteEveryDeviceThatTheyTouchAndNothingOfAFailedFormula)
     RunButtonAction(Action(SWButtonAction::StopProject), *project);
     engine.Run(2);
     EXPECT_FALSE(project->IsMeasuring());
+}
+
+TEST(ScreenButtons, StartAProjectWithTheScriptsThatAnotherProgramHasChosen)
+{
+    TestEngine engine;
+    ProjectScripts scripts;
+    const Connection<ScriptHost> connection(scripts);
+    const auto project = engine.MakeProject(engine.devices.AddScripted().Index());
+    ScriptEventEntry& eachScan = project->settings.automation.scripts[ScriptEvent::EachScan];
+    eachScan = {.enabled = true, .file = TestPath("renamed.vbs")};
+    ASSERT_EQ(SaveProjectFile(*project), SaveResult::Saved);
+    WriteTestFile(TestPath("scan.vbs"), "a");
+    ChangeElsewhere(project->files.path, [](CProject& stored) {
+        stored.settings.automation.scripts[ScriptEvent::EachScan].file = TestPath("scan.vbs");
+    });
+    RunButtonAction(Action(StartProject), *project);
+    EXPECT_TRUE(project->IsMeasuring());
+    EXPECT_EQ(eachScan.script, "a\r\n");
 }
 
 TEST(ScreenButtons, OfARemoteViewSendOneMessageForEachName)
