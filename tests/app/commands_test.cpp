@@ -31,6 +31,7 @@
 #include "features/value_windows/ui/solo/solo_view.h"
 #include "features/value_windows/ui/statistics/statistic_options_dialog.h"
 #include "support/audit_lines.h"
+#include "support/changed_elsewhere.h"
 #include "support/logged_in_user.h"
 #include "support/logged_messages.h"
 #include "support/scripted_prompts.h"
@@ -214,6 +215,7 @@ TEST_F(Commands, IdleProjectsAreClosedForAServiceAndForAClientWithoutUsers)
 TEST_F(Commands, AReferenceRunIsEnteredAndBecomesTheOneInUse)
 {
     StopAfterSomeScans();
+    ChangeElsewhere(project.files.path, [](CProject& stored) { stored.settings.description.comments[0] = "Theirs"; });
     DialogDriver user;
     user.OnDialog([](QWidget& dialog) {
             EXPECT_FALSE(Control(dialog, DialogZM::IdDefineChannels).isEnabled());
@@ -238,6 +240,7 @@ TEST_F(Commands, AReferenceRunIsEnteredAndBecomesTheOneInUse)
     EXPECT_EQ(references.records.size(), 1U);
     EXPECT_EQ(references.selected, 0);
     EXPECT_FALSE(project.IsMeasuring() || project.run.kind.Has(RunKind::Reference));
+    EXPECT_EQ(ReadStoredSetup(project.files.path)->settings.description.comments[0], "Theirs");
 }
 
 TEST_F(Commands, ADialogFollowsItsChannelsWhenSomebodyElseInsertsOne)

@@ -502,6 +502,7 @@ bool DAManager::StartTestMeasurement(CProject& project, bool silent)
     };
     if (!isFree() || (silent ? NeedsConversion(project) : !ConfirmConversion(project)))
         return false;
+    TakeStoredChanges(project); // before a script changes it
     if (!silent && !Connected<ManagerDialogs>().SelectTestActions(project))
         return false;
     if (project.run.testActions.Has(TestAction::Scripts) && !RunPreparationScript(project, silent))

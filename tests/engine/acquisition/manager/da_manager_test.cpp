@@ -23,7 +23,6 @@
 #include "engine/project/file/old_second_copy.h"
 #include "engine/project/file/online_recovery.h"
 #include "engine/project/file/project_file.h"
-#include "engine/project/file/project_text.h"
 #include "engine/project/lifecycle/project_lifecycle.h"
 #include "engine/project/lifecycle/project_lookup.h"
 #include "engine/project/model/open_projects.h"
@@ -37,9 +36,9 @@
 #include "engine/settings/program/settings.h"
 #include "engine/settings/startup/program_paths.h"
 #include "engine/settings/users/users.h"
-#include "platform/file_system.h"
 #include "platform/mounted_drives.h"
 #include "platform/stop_signal.h"
+#include "support/changed_elsewhere.h"
 #include "support/logged_in_user.h"
 #include "support/logged_messages.h"
 #include "support/peers.h"
@@ -304,23 +303,34 @@ TEST_F(Manager, AStartTakesWhatAnotherProgramHasStoredUnlessTheProjectWasChanged
     };
     const auto limits = [&] { return QStringList{limitOf(*project), limitOf(*ReadStoredSetup(project->files.path))}; };
     const auto changeElsewhere = [&](const QString& limit) {
-        const auto stored = ReadStoredSetup(project->files.path);
-        AddTestMathChannel(*stored, "1");
-        limitOf(*stored) = limit;
-        stored->channels[0].settings.levels[0].flags.Set(ALARM_FLAG_SET_DEVICE);
-        WriteTestFile(project->files.path, FormatProjectFile(*stored, stored->settings.guid));
-        platform::SetFileModifiedTime(project->files.path, limit.toInt());
+        ChangeElsewhere(project->files.path, [&](CProject& stored) {
+            AddTestMathChannel(stored, "1");
+            limitOf(stored) = limit;
+            stored.channels[0].settings.levels[0].flags.Set(ALARM_FLAG_SET_DEVICE);
+        });
     };
-    for (const bool unattended : {false, true}) {
-        const QString limit = unattended ? "55" : "44";
+    struct : ScriptHost {
+        bool PrepareScripts(CProject& started, bool, MissingScripts) override
+        {
+            started.settings.description.comments[0] += "Changed by its script";
+            return true;
+        }
+        Connection<ScriptHost> connection{*this};
+    } scripts;
+    const std::pair<QString, std::function<bool()>> starts[] = {
+        {"44", [&] { return manager.Start({.project = project.get()}) == StartResult::Started; }},
+        {"55", [&] { return manager.Start({.project = project.get(), .unattended = true}) == StartResult::Started; }},
+        {"56", [&] { return manager.StartTestMeasurement(*project, true); }}};
+    project->run.testActions.Set(TestAction::Scripts);
+    for (const auto& [limit, start] : starts) {
         changeElsewhere(limit);
         const ScriptedPrompts user;
-        EXPECT_EQ(manager.Start({.project = project.get(), .unattended = unattended}), StartResult::Started);
+        EXPECT_TRUE(start());
         EXPECT_EQ(limits(), QStringList({limit, limit}));
         EXPECT_EQ(user.shown, QStringList());
         manager.RemoveProject(*project);
     }
-    EXPECT_EQ(project->channels.Count(), 4);
+    EXPECT_EQ(project->channels.Count(), 5);
     EXPECT_TRUE(project->run.condition.Has(ProjectState::SetsDeviceAlarms)) << "or its device gets no later limits";
 
     changeElsewhere("66");
