@@ -579,13 +579,18 @@ TEST_F(Polling, ADeviceThatRefusesAnOutputAgainAfterAWhileIsReportedAgain)
         return LoggedMessageKinds().size();
     };
     SetScanInterval(*project, 10);
+    meter.Record().autoRun.autoRunInterval = 600; // of no account while the project asks it
     Start();
     engine.Run(8.5);
     EXPECT_EQ(write(1, DEV_STATUS_ERROR), 0) << "the first error in a row";
     engine.Run(1);
     EXPECT_EQ(write(1200, DEV_STATUS_ERROR), 2);
-    EXPECT_EQ(write(1200, DEV_STATUS_CONTINUE), 2);
+    EXPECT_EQ(write(200, DEV_STATUS_CONTINUE), 2);
     EXPECT_EQ(write(60, DEV_STATUS_ERROR), 4);
+
+    meter.Record().autoRun.autoRunMode = AutoRunMode::Interval;
+    engine.Run(600);
+    EXPECT_EQ(write(60, DEV_STATUS_ERROR), 4) << "it was not tried any sooner";
 }
 
 TEST_F(Polling, SetsThreeClocksASecondAndAllAgainAfterAJump)
