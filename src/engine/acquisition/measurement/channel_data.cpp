@@ -62,8 +62,11 @@ void ComputeChannels(CProject& project, TimeValue time, std::span<std::uint8_t> 
             state.previous = state.current;
         if (std::exchange(state.isNew, false))
             newOnes.push_back(&state);
+        if (channel.IsMath())
+            state.isMissed = false; // or a formula that takes its own last value would keep it for ever
         const ScanChannelInfo value = state.current = evaluator.Compute(channel).AsSlot();
         state.lacksData = value.Status() == ValueStatus::NoData || evaluator.LacksData();
+        state.isMissed |= evaluator.LacksData();
         if (channel.settings.deviceType == MathSaveDeviceType) {
             state.scanValue = value;
             StoreValueSlot(&record[ScanRecordSlot(channel.prepared.scanPosition)], value);

@@ -233,7 +233,7 @@ UpnValue FormulaEvaluator::ChannelVariable(const FormulaOperand& operand)
     const FormulaChannel channel = operand.number ? FindChannel(*operand.number) : m_channel;
     if (!channel)
         return MissingValue;
-    m_lacksData |= channel.LacksData();
+    m_lacksData |= channel.IsMissed();
     const bool firstScan = m_context.scanCount <= 1;
     switch (operand.kind) {
     case StoredValue:
@@ -314,7 +314,7 @@ UpnValue FormulaEvaluator::RangeValue(const FormulaOperand& operand, FunctionArg
         const FormulaChannel channel = FindChannel(number);
         if (operand.ofStoredValues && channel.IsMath())
             continue;
-        m_lacksData |= channel.LacksData();
+        m_lacksData |= channel.IsMissed();
         const UpnValue value = operand.ofStoredValues ? GetChannelXValue(channel) : FromSlot(channel.Current());
         if (value.IsValid()) {
             values.Add(value.value);

@@ -61,7 +61,7 @@ public:
     /// The bare result of the formula; "no data" for a channel without one.
     ComputedValue Evaluate(FormulaChannel channel);
 
-    /// Whether the formula computed last takes values of a channel that lacks data.
+    /// Whether the formula computed last takes a value that nobody asked for.
     bool LacksData() const { return m_lacksData; }
 
 private:
