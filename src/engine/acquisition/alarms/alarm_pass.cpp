@@ -303,6 +303,11 @@ bool AlarmPass::TellsNothing(const Level& level) const
     if (schedule.IsMissed() && run.lacksData)
         return true;
     if (run.current.IsValid()) {
+        // The limit may be the value of another device.
+        const AlarmSourceKind kind = level.channel.prepared.levels[level.index].limit.kind;
+        const bool isMeasured = kind == AlarmSourceKind::DeviceValue || kind == AlarmSourceKind::ChannelValue;
+        if (schedule.IsMissed() && isMeasured && !GetAlarmLimitValue(m_project, level.channel, level.index).valid)
+            return true;
         // Where all scans are saved, the last saved value is that of the scan before.
         const bool comparesScans =
             type == ALARM_TYPE_DH || type == ALARM_TYPE_DL ||
