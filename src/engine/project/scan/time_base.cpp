@@ -216,6 +216,8 @@ void SetMStartTime(CProject& project)
     NoteSteadyStart(project);
 
     project.recording.lastSaveTime = 0;
+    project.recording.intervalStart = run.startTime;
+    project.recording.isRowDue = false;
     if (run.startTimeUtc == 0)
         run.startTimeUtc = RemoveTimeZoneShift(run.startTime);
 }

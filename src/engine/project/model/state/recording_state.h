@@ -21,7 +21,6 @@ struct RecordingState {
     std::vector<std::uint8_t> meanBlock; ///< one record of means
     std::vector<double> meanSums;        ///< by scan position
     std::vector<int> meanCounts;         ///< by scan position
-    TimeValue pauseEnd = 0;              ///< from which on the next mean counts; 0 once it is saved
 
     // Collected in `SaveMode::ChangedValues`.
     std::vector<std::uint8_t> changedValueBlocks;
@@ -29,6 +28,8 @@ struct RecordingState {
     QString changedValueFile; ///< for which the last block was made; the first in another one has every channel
     QString changedValueCopy; ///< the second copy that the blocks are for, if there is one
 
+    TimeValue intervalStart = 0;             ///< of the saving interval that runs
+    bool isRowDue = false;                   ///< an interval is over, and nothing saved for it yet
     SharedValue<TimeValue> lastSaveTime = 0; ///< of the last scan that the data reduction let through
     int forcedSaves = 0;                     ///< scans still to be saved on a user's request
     Flags<BlockFlag> unsavedFlags = {};      ///< of scans that were left out; the next one that is saved has them
