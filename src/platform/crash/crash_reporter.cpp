@@ -58,10 +58,12 @@ int HaltSignal()
     return SIGRTMIN + 1;
 }
 
-QByteArray ProcessorField(const QByteArrayList& lines, const char* name)
+/// The field has one name on x86-64 and another on ARM64.
+QByteArray ProcessorField(const QByteArrayList& lines, const char* name, const char* nameOnArm)
 {
     for (const QByteArray& line : lines) {
-        if (line.left(line.indexOf(':')).trimmed() == name)
+        const QByteArray found = line.left(line.indexOf(':')).trimmed();
+        if (found == name || found == nameOnArm)
             return line.mid(line.indexOf(':') + 1).trimmed();
     }
     return {};
@@ -73,14 +75,15 @@ QByteArray DescribeComputer()
     uname(&system);
     QFile file("/proc/cpuinfo");
     const QByteArrayList lines = file.open(QIODevice::ReadOnly) ? file.readAll().split('\n') : QByteArrayList();
-    const auto field = [&](const char* name) { return ProcessorField(lines, name); };
+    const auto field = [&](auto... names) { return ProcessorField(lines, names...); };
     const QByteArrayList rows{QByteArray("OS type: ") + system.sysname,
                               QByteArray("OS version: ") + system.release + ' ' + system.version,
                               "Number of processors: " + QByteArray::number(sysconf(_SC_NPROCESSORS_ONLN)),
-                              "Processor type: " + field("vendor_id") + ", stepping " + field("stepping") + ", model " +
-                                  field("model") + ", instruction family " + field("cpu family"),
-                              "Processor name: " + field("model name"),
-                              "Processor features: " + field("flags").toUpper().replace(" ", ", ")};
+                              "Processor type: " + field("vendor_id", "CPU implementer") + ", stepping " +
+                                  field("stepping", "CPU revision") + ", model " + field("model", "CPU part") +
+                                  ", instruction family " + field("cpu family", "CPU architecture"),
+                              "Processor name: " + field("model name", "Model"),
+                              "Processor features: " + field("flags", "Features").toUpper().replace(" ", ", ")};
     return "        " + rows.join("\r\n        ") + "\r\n";
 }
 
