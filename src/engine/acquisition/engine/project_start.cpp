@@ -183,8 +183,6 @@ void ResetRunState(CProject& project)
     run.schedule.nextScanTime = GetLocalTimeSeconds();
     run.cloudActive = run.sqlActive = false;
     project.alarms.alarmChannelCount = 0;
-    if (!IsTestOrReferenceRun(project))
-        project.alarms.mayHaveLeftOutputsOn = false;
     project.saving.inAlternativeFolder = !project.settings.home.path.Get().isEmpty();
     {
         const std::scoped_lock lock(ChannelAlarmLock());

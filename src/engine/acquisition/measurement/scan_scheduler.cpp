@@ -444,6 +444,8 @@ void AnnounceScan(CProject& project)
 {
     UpdateAlarmOutputs(project);
     UpdateChannelOutputs(project);
+    if (!IsTestOrReferenceRun(project))
+        project.alarms.mayHaveLeftOutputsOn = false;
     if (project.run.kind.Has(RunKind::Reference))
         return;
     {
