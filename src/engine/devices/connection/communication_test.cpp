@@ -13,6 +13,7 @@
 #include "engine/devices/ports/xgpib.h"
 #include "engine/devices/table/device_type_table.h"
 #include "engine/devices/texts.h"
+#include "platform/wait_turns.h"
 
 namespace {
 
@@ -93,7 +94,8 @@ bool TestWithRetries(int index)
         if (status == DEV_STATUS_CONTINUE)
             return true;
         const bool onlyOnce = device.interfaceType == InterfaceType::ETHERNET && !WasPingMade();
-        if (status == DEV_STATUS_REFUSED || waits.WasCancelled() || retry >= device.retries || onlyOnce)
+        const bool isBrokenOff = waits.WasCancelled() || !platform::TakeWaitTurn();
+        if (status == DEV_STATUS_REFUSED || isBrokenOff || retry >= device.retries || onlyOnce)
             return false;
     }
 }

@@ -258,6 +258,14 @@ void NoteAnalogOutputsLost(std::span<const AnalogOutputItem> items, bool areLost
     }
 }
 
+void DropOutputJobs(DeviceInterfaceData& device)
+{
+    for (const DeviceOutputInfo& job : std::exchange(device.digitalOutputs, {}))
+        NoteAnalogOutputsLost(job.analog);
+    device.measurementHold = OutputState::None;
+    device.pollStart = false;
+}
+
 bool RenewAnalogOutputs(int deviceIndex)
 {
     bool any = false;

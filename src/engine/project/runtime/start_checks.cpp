@@ -152,11 +152,8 @@ void WaitUntilDeviceRests(DeviceInterfaceData& device, double start)
     WaitUntil([&] { return device.requestBusy == 0; }, timeLeft());
 
     const MeasurementPause pause;
-    device.measurementHold = OutputState::None;
-    for (const DeviceOutputInfo& job : std::exchange(device.digitalOutputs, {}))
-        NoteAnalogOutputsLost(job.analog);
+    DropOutputJobs(device);
     device.engineRunMark = PollState::Unused;
-    device.pollStart = false;
     device.requestBusy = 0;
     // From here on no pass sends it anything, not even a keep-alive or the time.
     device.inUse = false;
