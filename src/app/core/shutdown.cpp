@@ -355,6 +355,8 @@ void Shutdown::Finish()
     TheAuditTrail().LogProjectAction(AuditAction::ProgramEnded, nullptr);
 
     TraceStep("MFC6");
+    // Whatever has taken its time before, the outputs must go off.
+    platform::AskForStopTime();
     // A pulse that begins now would never end.
     Connected<AutomaticActions>().Stop();
     const QString outputsLeftOn = SwitchOutputsOff();

@@ -81,8 +81,6 @@ namespace {
 
 constexpr double LastScanWaitSeconds = 30;
 constexpr double LastFieldImageWaitSeconds = 300;
-/// The system kills a service that has not ended after half a minute.
-constexpr double LastWaitOfForcedStop = 10;
 constexpr double SaveWaitSeconds = 4;
 constexpr double RestartDelaySeconds = 2;
 constexpr int SearchedAutoFiles = 10;
@@ -113,9 +111,8 @@ void EndScanning(CProject& project)
     WriteTrace("StopProject2");
     const bool slow = std::ranges::count(project.scanDevices, DeviceType::DV2D, &ScanDeviceEntry::deviceType) > 0;
     const double longestWait = slow ? LastFieldImageWaitSeconds : LastScanWaitSeconds;
-    DoLongWork("Stopping measurement...", BusyFlag::NoCancel, [&](const WorkReport&) {
-        engine.WaitForScanEnd(project, platform::IsStopRequested() ? LastWaitOfForcedStop : longestWait);
-    });
+    DoLongWork("Stopping measurement...", BusyFlag::NoCancel,
+               [&](const WorkReport&) { engine.WaitForScanEnd(project, LimitEndWait(longestWait)); });
 
     WriteTrace("StopProject3");
     run.state.Clear({RunState::Polling, RunState::ScanInProgress, RunState::ExternalStartPassed, RunState::Paused,
@@ -451,6 +448,11 @@ void RemoveProject(CProject& project, bool keepResumeFile)
 void RemoveProjects(std::span<const std::shared_ptr<CProject>> projects, bool keepResumeFile)
 {
     RunningProjectList left(projects.rbegin(), projects.rend());
+    if (platform::IsStopRequested()) {
+        // So that the last scans of all end in the time that they share.
+        for (const std::shared_ptr<CProject>& project : left)
+            project->run.requests.Set(ScanRequest::DoNotRearm);
+    }
     while (!left.empty()) {
         const auto others = std::ranges::stable_partition(
             left, [&](const auto& each) { return left.size() == 1 || EndsWithoutWait(*each); });

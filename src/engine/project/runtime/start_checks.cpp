@@ -23,6 +23,7 @@
 #include "engine/project/runtime/texts.h"
 #include "engine/project/scan/scan_devices.h"
 #include "engine/settings/messages/messages.h"
+#include "platform/stop_signal.h"
 
 #include <algorithm>
 
@@ -31,6 +32,8 @@ namespace {
 constexpr int ReconnectAttempts = 5;
 constexpr int ReconnectPauseMilliseconds = 1000;
 constexpr double LeastEndWaitSeconds = 5;
+constexpr double LeastOutputWaitSeconds = 0.5;
+constexpr double LongestStopSeconds = 10;
 
 std::vector<const CProject*> claimants;
 
@@ -143,11 +146,14 @@ void WaitUntilDeviceRests(DeviceInterfaceData& device, double start)
     };
     if (device.autoRun.autoRunMode != AutoRunMode::Off) {
         device.autoRunBusy = true;
-        WaitUntil(isNotPolled, LeastEndWaitSeconds);
+        WaitUntil(isNotPolled, LimitEndWait(LeastEndWaitSeconds));
     }
-    const double timeout = std::max(device.timeout.load(), LeastEndWaitSeconds);
-    WaitUntil([&] { return device.measurementHold == OutputState::None; }, timeout);
-    const auto timeLeft = [&] { return start + timeout - GetPerformanceSeconds(); };
+    // The end of the program writes the outputs once more, and not between those of the others on the line.
+    const bool isLeft = platform::IsStopRequested() && device.errorStart != 0;
+    const double timeout = isLeft ? 0 : std::max(device.timeout.load(), LeastEndWaitSeconds);
+    WaitUntil([&] { return device.measurementHold == OutputState::None; },
+              std::max(LimitEndWait(timeout), LeastOutputWaitSeconds));
+    const auto timeLeft = [&] { return LimitEndWait(start + timeout - GetPerformanceSeconds()); };
     WaitUntil(isNotPolled, timeLeft());
     WaitUntil([&] { return device.requestBusy == 0; }, timeLeft());
 
@@ -165,6 +171,9 @@ void ReturnToLocalOperation(int index, double start)
     // A device whose connection has broken is still in use, and must be prepared anew by the next start.
     if (device.openState == OpenState::Open || device.inUse) {
         WaitUntilDeviceRests(device, start);
+        // One that is silent can take seconds for the coils that are written at the stop.
+        if (platform::IsStopRequested())
+            platform::AskForStopTime();
         SendDeviceCommand(DEV_CMD_END_MEASUREMENT, index);
         device.inUseSecondary = false;
     }
@@ -295,12 +304,23 @@ QString DeviceListLine(int index)
     return device.comment.isEmpty() ? device.name : Format("%s (%s)", device.name, device.comment);
 }
 
+double LimitEndWait(double seconds)
+{
+    if (!platform::IsStopRequested())
+        return seconds;
+    static const double end = GetPerformanceSeconds() + LongestStopSeconds;
+    return std::min(seconds, end - GetPerformanceSeconds());
+}
+
 void EndDeviceMeasurement(CProject& project, std::span<const int> devices)
 {
     const std::vector<bool> usedByOthers = DevicesOfOtherProjects(project);
-    const std::vector<int> scanDevices = ScanDeviceIndexes(project);
+    std::vector<int> ended = devices.empty() ? ScanDeviceIndexes(project) : std::vector(devices.begin(), devices.end());
+    // Those that are away are left at once then, and free their line for the others.
+    if (platform::IsStopRequested())
+        std::ranges::stable_partition(ended, [](int index) { return GetDevice(index).errorStart != 0; });
     const double start = GetPerformanceSeconds();
-    for (const int index : devices.empty() ? std::span(scanDevices) : devices) {
+    for (const int index : ended) {
         if (IsConfiguredDevice(index) && !usedByOthers[index] && !GetDevice(index).autoRun.runsWithoutProject)
             ReturnToLocalOperation(index, start);
     }

@@ -70,6 +70,9 @@ StartResult StartAddedDevices(CProject& configuration, const CProject& previous)
 /// Tries to bring back the open devices that do not answer.
 void ReconnectDevices(CProject& project, bool quiet);
 
+/// How long the end of a measurement may wait for a scan or a device. When the program is stopped, all measurements
+/// share ten seconds, since the system kills a service that has not ended after half a minute.
+double LimitEndWait(double seconds);
 /// Returns the project's scan devices, or the given ones, to local operation unless another running project uses them.
 void EndDeviceMeasurement(CProject& project, std::span<const int> devices = {});
 

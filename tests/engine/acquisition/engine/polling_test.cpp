@@ -14,9 +14,12 @@
 #include "engine/project/recording/reading/recorded_data_reader.h"
 #include "engine/project/scan/time_base.h"
 #include "engine/settings/startup/program_paths.h"
+#include "platform/stop_signal.h"
 #include "support/scripted_prompts.h"
 
 #include <QDir>
+
+#include <csignal>
 
 using testing::ElementsAre;
 using testing::IsEmpty;
@@ -348,6 +351,33 @@ TEST_F(Polling, AFileGetsTheNewestValuesAlsoWhenItsDeviceWasBorrowedAsTheScanBeg
     engine.Run(0.25);
     engine.Stop(*other);
     EXPECT_FLOAT_EQ(StopAndDecode(3).at(0).values[0]->value, 3);
+}
+
+TEST_F(Polling, AStopOfTheProgramWaitsTenSecondsForAllDevicesAndNoneForThoseThatAreAway)
+{
+    platform::CatchStopSignals();
+    ScriptedDevice& away = engine.devices.AddScripted();
+    AddDeviceChannels(*project, away.Index());
+    const auto others = engine.MakeProject(engine.devices.AddScripted().Index(), "Others");
+    for (int count = 1; count < 8; ++count)
+        AddDeviceChannels(*others, engine.devices.AddScripted().Index());
+    Start();
+    ASSERT_EQ(engine.Start(*others), StartResult::Started);
+    for (DeviceInterfaceData& device : ConfiguredDevices())
+        device.measurementHold = OutputState::Waiting;
+    away.Record().errorStart = begin;
+    away.On(DEV_CMD_END_MEASUREMENT, [this](const DriverCall&) {
+        meter.Record().measurementHold = OutputState::None; // Their line is free.
+        return NotHandled;
+    });
+    std::raise(SIGTERM);
+    const auto secondsToStop = [this](CProject& stopped) {
+        const double start = GetPerformanceSeconds();
+        engine.Stop(stopped);
+        return GetPerformanceSeconds() - start;
+    };
+    EXPECT_LT(secondsToStop(*project), 2);
+    EXPECT_LT(secondsToStop(*others), 15);
 }
 
 TEST_F(Polling, AProjectStopsAndStartsAgainThoughItsDeviceHangs)
