@@ -872,6 +872,22 @@ TEST_F(Acquisition, ARelativeCurveIsReadBackAsItWasThoughTheFirstScansOfItsFiles
     }
 }
 
+TEST_F(Acquisition, AFileWhoseFirstRowIsLateStillCountsFromTheStart)
+{
+    project->settings.reduction = {.type = ReductionType::Controlled, .intervalSaving = true, .interval = 60};
+    project->settings.autoFile = {.mode = AutoFileMode::Extended, .restart = AutoFileRestart::CreateNewFile};
+    Start();
+    engine.Run(58);
+    meter.SetPoll(ScriptedPoll::Hang);
+    engine.Run(30);
+    meter.SetPoll(ScriptedPoll::Deliver);
+    engine.Run(40);
+    engine.Stop(*project);
+    EXPECT_THAT(TimesOf(Decode("Plant~00000.dat")), ElementsAre(88, 120));
+    ScanAutoFiles(*project);
+    EXPECT_EQ(FindMeasurementStart(*project, begin + 88), begin);
+}
+
 TEST_F(Acquisition, AFileKeepsItsBeginningWhenTheClockIsSetBack)
 {
     SetScanInterval(*project, 10);

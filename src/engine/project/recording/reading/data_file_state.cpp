@@ -412,8 +412,8 @@ TimeValue FindMeasurementStart(const CProject& project, TimeValue firstScan)
         return isWithin(spacing, change)
                    ? firstScan - std::floor((firstScan - change + tolerance) / interval) * interval
                    : firstScan;
-    // A start that lies further back than the file is long is that of a deleted one.
-    return lastBefore == 0 && isWithin(length, start) ? start : firstScan;
+    // A start that lies further back than the file is long is that of a deleted one, unless the first row was late.
+    return lastBefore == 0 && isWithin(std::max(length, 2 * reduction.timeBase), start) ? start : firstScan;
 }
 
 IndexInfo FindSegmentStart(std::span<const IndexInfo> segments, TimeValue time)
