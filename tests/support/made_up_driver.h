@@ -36,6 +36,7 @@ private:
     DriverAnswer TestDevice(const DriverCall& call) override { return OtherCommand(call); }
     DriverAnswer PrepareMeasurement(const DriverCall& call) override { return OtherCommand(call); }
     DriverAnswer GetData(const DriverCall& call) override { return OtherCommand(call); }
+    DriverAnswer EndMeasurement(const DriverCall& call) override { return OtherCommand(call); }
     DriverAnswer WriteOutputValue(const DriverCall& call) override { return OtherCommand(call); }
     DriverAnswer WriteOutputs(const DriverCall& call) override { return OtherCommand(call); }
 };

@@ -26,7 +26,7 @@ struct TestLine {
 struct DeviceTest {
     int device;
     std::shared_ptr<TestLine> line;
-    bool (*task)(int device);
+    void (*task)(int device);
     std::atomic<bool> isBrokenOff = false;
     std::atomic<bool> hasAnswered = false;
     std::atomic<bool> isDone = false;
@@ -73,7 +73,10 @@ void AskDevice(DeviceTest& test)
         const OwnDeviceError error;
         if (test.isBrokenOff)
             return;
-        test.hasAnswered = test.task ? test.task(test.device) : CheckDeviceCommunication(test.device);
+        if (test.task)
+            test.task(test.device);
+        else
+            test.hasAnswered = CheckDeviceCommunication(test.device);
     });
     // Only now may devices be removed from the table, or read anew.
     --TheEngine().addingCount;
@@ -119,7 +122,7 @@ void Begin(const TestPointer& test)
     }
 }
 
-TestPointer Ask(int device, bool (*task)(int device))
+TestPointer Ask(int device, void (*task)(int device))
 {
     std::erase_if(begun, [](const TestPointer& test) { return test->isDone.load(); });
     if (const auto same = std::ranges::find(begun, device, &DeviceTest::device); same != begun.end())
@@ -135,7 +138,7 @@ TestPointer Ask(int device, bool (*task)(int device))
 
 } // namespace
 
-DeviceTests::DeviceTests(std::span<const int> devices, const DeviceTests* last, bool (*task)(int device))
+DeviceTests::DeviceTests(std::span<const int> devices, const DeviceTests* last, void (*task)(int device))
 {
     for (const int device : devices) {
         const bool isKnown = last && last->HasAnswered(device);

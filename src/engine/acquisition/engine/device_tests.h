@@ -13,9 +13,9 @@ class DeviceTests {
 public:
     /// Begins those that are not under way already. Devices on one interface take turns, so whoever has answered the
     /// `last` time is not asked again: behind a silent one it might not get its turn. With a task, that is done with
-    /// each device instead, and tells whether it has answered.
+    /// each device instead.
     explicit DeviceTests(std::span<const int> devices, const DeviceTests* last = nullptr,
-                         bool (*task)(int device) = nullptr);
+                         void (*task)(int device) = nullptr);
 
     /// False also while another device on the interface of one of them is being asked.
     bool AreDone() const;
