@@ -267,6 +267,10 @@ TEST_F(Polling, AMissedScanThatIsDueToBeSavedGivesWayToTheNextOneWithValues)
     const auto blocks = StopAndDecode(3);
     EXPECT_THAT(TimesOf(blocks), ElementsAre(10, 22, 30, 40, 50, 62, 70, 80)) << "a recorder still has the last one";
     EXPECT_THAT(StatusesOf(blocks), ElementsAre(0, 0, 0, 0, 4, 0, 0, 4));
+    double seconds = 0;
+    for (RecordedDataReader reader(*project); reader.Next();)
+        seconds += reader.Step();
+    EXPECT_EQ(seconds, 81) << "a new start adds up the totals from them";
 }
 
 TEST_F(Polling, ASilentDeviceHardlyKeepsAFasterProjectFromTheOthers)

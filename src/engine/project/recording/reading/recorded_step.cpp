@@ -49,6 +49,9 @@ double FindSpacing(const ProjectSettings& settings, const ScanDistance& distance
     // Two scans alone are sooner from a time with another interval than from around a jump.
     if (!reduced && before && !after && !earlier)
         return settled(*before);
+    // A slow device delays a scan that is due to be saved by less than the saving interval, and no mean at all.
+    if (reduced && !reduction.saveMeans && before && *before < 2 * usual)
+        return settled(*before);
     return settled(std::min({usual, after.value_or(usual), earlier.value_or(usual)}));
 }
 
