@@ -63,7 +63,7 @@ void ComputeChannels(CProject& project, TimeValue time, std::span<std::uint8_t> 
         if (std::exchange(state.isNew, false))
             newOnes.push_back(&state);
         if (channel.IsMath())
-            state.isMissed = false; // or a formula that takes its own last value would keep it for ever
+            state.isMissed = false;
         const ScanChannelInfo value = state.current = evaluator.Compute(channel).AsSlot();
         state.lacksData = value.Status() == ValueStatus::NoData || evaluator.LacksData();
         state.isMissed |= evaluator.LacksData();

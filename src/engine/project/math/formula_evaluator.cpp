@@ -233,7 +233,10 @@ UpnValue FormulaEvaluator::ChannelVariable(const FormulaOperand& operand)
     const FormulaChannel channel = operand.number ? FindChannel(*operand.number) : m_channel;
     if (!channel)
         return MissingValue;
-    m_lacksData |= channel.IsMissed();
+    // A formula that is not computed yet still tells of the last scan. Two that take each other's last value would keep
+    // that for ever.
+    if (!channel.IsMath() || channel.Number() < m_channel.Number())
+        m_lacksData |= channel.IsMissed();
     const bool firstScan = m_context.scanCount <= 1;
     switch (operand.kind) {
     case StoredValue:
