@@ -37,18 +37,11 @@ bool IsWanted(const DeviceInterfaceData& device)
     return device.onlineSuspendCount > 0 || device.measurementHold != OutputState::None || device.requestBusy != 0;
 }
 
-double PollInterval(const DeviceInterfaceData& device)
+double SecondsToNextPoll(const DeviceInterfaceData& device)
 {
     /// A poll waits that long for a job.
     constexpr double DelayOfContinuousPolls = 0.25;
-    switch (device.autoRun.autoRunMode) {
-    case AutoRunMode::Always:
-        return DelayOfContinuousPolls;
-    case AutoRunMode::Interval:
-        return device.autoRun.autoRunInterval;
-    default:
-        return device.sampleInterval;
-    }
+    return device.autoRun.autoRunMode == AutoRunMode::Always ? DelayOfContinuousPolls : device.PollInterval();
 }
 
 } // namespace
@@ -74,7 +67,7 @@ void SetupWatch::ScanDone(const DriverCall& call, double exchangeSeconds, const 
     const double now = GetPerformanceSeconds();
     const double sinceStart = GetLocalTimeSeconds() - call.device.callStart;
     const double nextScan =
-        now + PollInterval(call.device) - sinceStart + (call.device.synchronisedRecords ? RecordsCanWait : 0);
+        now + SecondsToNextPoll(call.device) - sinceStart + (call.device.synchronisedRecords ? RecordsCanWait : 0);
     m_questionSeconds = std::max(m_questionSeconds, ExchangesPerQuestion * exchangeSeconds);
     Start(call, nextScan, ask);
 }

@@ -284,6 +284,14 @@ struct DeviceInterfaceData : DeviceSettings,
                              DeviceScans,
                              DeviceOutputs,
                              DeviceGapState {
+    /// Seconds; 0 when it is polled in every pass.
+    double PollInterval() const
+    {
+        if (autoRun.autoRunMode == AutoRunMode::Off)
+            return sampleInterval;
+        return autoRun.autoRunMode == AutoRunMode::Interval ? autoRun.autoRunInterval : 0;
+    }
+
     QString name; ///< The display name; see `FormatDeviceName`.
     int driverIndex = 0;
     std::unique_ptr<DriverData> driverSettings; ///< From the "#LOCAL:" section.
