@@ -25,6 +25,10 @@
 #include "features/window_layouts/texts.h"
 #include "features/window_layouts/ui/layout_dialogs.h"
 #include "features/window_layouts/ui/layout_windows.h"
+#include "toolkit/frames/mdi_client.h"
+#include "toolkit/frames/mdi_frame.h"
+#include "toolkit/frames/x_view.h"
+#include "workbench/main/view_closing.h"
 
 #include <map>
 
@@ -133,6 +137,18 @@ bool Show(const PWMLayoutInfo* layout, const LayoutShowing& showing)
     return layout != nullptr;
 }
 
+/// Those of a server's project that is open again. Its user has gone on meanwhile, there or in another project.
+void BringWindowsBack(CProject& project, PWMLayoutInfo layout)
+{
+    const QPointer<XView> active = ActiveXView();
+    // What he has opened himself would be there twice.
+    CloseViewsIf(&project, [&layout](WindowKind kind) { return layout.ContainsWindowType(kind); });
+    layout.closing = LayoutClosing::Nothing;
+    ShowLayout(std::move(layout), {.project = &project, .skipSilently = true});
+    if (MDIFrame* frame = active ? OwnFrameOf(*active) : nullptr; frame && !frame->isMinimized())
+        TheMDIClient()->ActivateFrame(*frame);
+}
+
 class LayoutLists : public WindowLayouts {
 public:
     void LoadMachineWindowLayouts(bool /*afterAutostart*/) override
@@ -174,8 +190,14 @@ public:
 
     bool ShowLayoutByName(CProject* project, const QString& name) override
     {
-        return Show(List(KeyOf(LayoutList::Project, project)).FindLayout(name),
-                    {.project = project, .skipSilently = name == LastSettingsLayout});
+        const PWMLayoutInfo* stored = List(KeyOf(LayoutList::Project, project)).FindLayout(name);
+        if (!stored)
+            return false;
+        if (project && name == LastSettingsLayout)
+            BringWindowsBack(*project, *stored);
+        else
+            ShowLayout(*stored, {.project = project, .skipSilently = name == LastSettingsLayout});
+        return true;
     }
 
     bool ShowLayoutOfFile(const QString& file, const QString& name) override
