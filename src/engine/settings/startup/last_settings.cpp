@@ -163,7 +163,8 @@ void ReadLastSettings(LastSettingsInfo& settings)
     cursor.SkipLine();
     while (!cursor.AtEnd())
         ReadKey(cursor.TakeLine(), cursor, settings);
-    if (IsServiceMode())
+    // A service goes on with what "Smart quit" left, so its companion restores nothing, either.
+    if (IsServiceMode() || IsServiceClient())
         settings.smartQuitRestart = false;
 }
 
