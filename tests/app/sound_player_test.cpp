@@ -44,14 +44,12 @@ TEST(SoundPlayer, RepeatsTheSoundWithoutTheEventLoopUntilItIsStopped)
 {
     const QString log = TestPath("horn.log");
     const QString sound = TestPath("horn.wav");
-    const auto heard = [&](const char* what) { return ReadTestFile(log).count(what); };
+    const auto heard = [&] { return ReadTestFile(log).size(); };
     WriteTestFile(log, "");
-    WriteTestFile(sound, "echo short >> " + log.toUtf8());
+    // Written once: a shell reads on in a script that changes while it runs. The third time, it does not end by itself.
+    WriteTestFile(sound, "log=" + log.toUtf8() + "; echo >> $log; [ $(wc -l < $log) -lt 3 ] || exec sleep 600");
     SoundPlayer player({"no-such-player", "sh"});
     player.Play(sound, true);
-    EXPECT_TRUE(WaitUntil([&] { return heard("short") > 1; }, Patience / 1000));
-
-    WriteTestFile(sound, "echo long >> " + log.toUtf8() + "; exec sleep 600");
-    EXPECT_TRUE(WaitUntil([&] { return heard("long") == 1; }, Patience / 1000));
+    EXPECT_TRUE(WaitUntil([&] { return heard() == 3; }, Patience / 1000));
     player.Stop();
 }

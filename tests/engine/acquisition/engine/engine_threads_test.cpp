@@ -5,6 +5,7 @@
 #include "engine/acquisition/alarms/online_alarms.h"
 #include "engine/acquisition/engine/device_control.h"
 #include "engine/acquisition/engine/project_control.h"
+#include "engine/acquisition/engine/scan_rules.h"
 #include "engine/acquisition/engine/zel.h"
 #include "engine/acquisition/manager/da_manager.h"
 #include "engine/devices/config/device_config_file.h"
@@ -189,7 +190,11 @@ TEST_F(EngineThreads, AProjectIsPausedAndEndsWithinSecondsThoughADialogueKeepsIt
     ASSERT_TRUE(TakeScans(*project, 5));
     SuspendOnline(device);
     const auto secondsFor = [&](const std::function<void()>& end) {
-        EXPECT_TRUE(WaitUntil([&] { return project->run.state.Has(RunState::ScanInProgress); }, Patience));
+        // The scan that was in progress when the device was taken may still end.
+        const auto isHeldUp = [&] {
+            return project->run.state.Has(RunState::ScanInProgress) && IsScanHeldUp(*project);
+        };
+        EXPECT_TRUE(WaitUntil(isHeldUp, Patience));
         const double start = GetPerformanceSeconds();
         end();
         return GetPerformanceSeconds() - start;
