@@ -13,7 +13,6 @@ inline constexpr Text GridNewChannelCount{1506, "Number of new channels?"};
 inline constexpr Text GridBottom{2817, "Bottom"};
 inline constexpr Text GridTop{2818, "Top"};
 inline constexpr Text GridAtMarkedLine{1510, "At marked line"};
-inline constexpr Text GridSearchHint{3623, "Use wildcard * ? to find part of a text"};
 inline constexpr Text GridTextNotFound{3610, "Text not found"};
 inline constexpr Text GridBlockDevice{1564, "Select device for block operation"};
 inline constexpr Text GridBlockInput{1565, "Select new channel"};
