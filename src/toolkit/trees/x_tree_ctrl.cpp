@@ -1,9 +1,9 @@
 #include "toolkit/trees/x_tree_ctrl.h"
 
+#include "toolkit/trees/label_tip_delegate.h"
 #include "toolkit/trees/tree_helpers.h"
 
 #include <QKeyEvent>
-#include <QStyledItemDelegate>
 
 namespace {
 
@@ -34,9 +34,9 @@ public:
 } // namespace
 
 /// Shows the check state and the images that the tree keeps in roles of its own.
-class XTreeCtrl::Delegate : public QStyledItemDelegate {
+class XTreeCtrl::Delegate : public LabelTipDelegate {
 public:
-    explicit Delegate(XTreeCtrl& tree) : QStyledItemDelegate(&tree), m_tree(tree) {}
+    explicit Delegate(XTreeCtrl& tree) : LabelTipDelegate(&tree), m_tree(tree) {}
 
     void initStyleOption(QStyleOptionViewItem* option, const QModelIndex& index) const override
     {

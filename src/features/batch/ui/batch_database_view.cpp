@@ -23,6 +23,7 @@
 #include "toolkit/controls/control_id.h"
 #include "toolkit/menus/help_topic.h"
 #include "toolkit/style/icons.h"
+#include "toolkit/trees/label_tip_delegate.h"
 #include "workbench/dialogs/texts.h"
 #include "workbench/main/graph_window_options.h"
 #include "workbench/main/window_openers.h"
@@ -121,6 +122,7 @@ BatchDatabaseView::BatchDatabaseView(QMainWindow& mainFrame)
     setFeatures(DockWidgetClosable);
     toggleViewAction()->setVisible(false);
     m_tree->setHeaderHidden(true);
+    m_tree->setItemDelegate(new LabelTipDelegate(m_tree));
     m_list->setModel(m_model);
     m_list->setRootIsDecorated(false);
     m_list->setSelectionMode(QAbstractItemView::ExtendedSelection);
