@@ -116,6 +116,17 @@ void ToolkitStyle::polish(QWidget* widget)
         palette.setColor(QPalette::Base, LightInputColour);
         widget->setPalette(palette);
     }
+    if (widget->inherits("QTipLabel"))
+        widget->installEventFilter(this);
+}
+
+/// Whoever moves onto a tip wants what it covers, such as the next row of a tree. Qt leaves it there for a while, and
+/// it takes the click.
+bool ToolkitStyle::eventFilter(QObject* tip, QEvent* event)
+{
+    if (event->type() == QEvent::Enter)
+        static_cast<QWidget*>(tip)->hide();
+    return false;
 }
 
 void ToolkitStyle::drawPrimitive(PrimitiveElement element, const QStyleOption* option, QPainter* painter,

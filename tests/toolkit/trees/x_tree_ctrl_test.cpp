@@ -90,6 +90,10 @@ TEST_F(Tree, ATipShowsALabelThatIsCutOff)
     const QString name(100, 'd');
     Item("d")->setText(0, name);
     EXPECT_TRUE(tip().contains(name));
+
+    QEnterEvent enter({}, {}, {});
+    QApplication::sendEvent(viewport()->findChild<QWidget*>("qtooltip_label"), &enter);
+    EXPECT_FALSE(QToolTip::isVisible()) << "it would take the click on the row that it covers";
 }
 
 TEST_F(Tree, ParentsFollowTheirChildrenAndLockedItemsStay)
