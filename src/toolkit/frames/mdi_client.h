@@ -56,6 +56,7 @@ private:
     void ReadSettings();
     void WriteSettings() const;
     void PaintPicture(QPainter& painter, const QRect& area) const;
+    QList<QMdiSubWindow*> OpenFrames() const;
     void RaiseMinimised();
     void SnapFrames();
 
