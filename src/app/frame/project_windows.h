@@ -2,6 +2,8 @@
 
 #include "engine/project/model/interfaces/project_views.h"
 
+#include <QMdiSubWindow>
+#include <QPointer>
 #include <QTimer>
 
 class XView;
@@ -28,6 +30,7 @@ public:
     std::shared_ptr<CProject> ActiveProject() override;
 
     bool OpenBaseWindow(CProject& project) override;
+    bool ReopenBaseWindow(CProject& project) override;
     bool OpenWindow(CProject& project, WindowKind kind) override;
     bool ShowStartWindows(CProject& project) override;
     bool ShowWindowLayout(CProject& project, const QString& reference) override;
@@ -45,6 +48,9 @@ public:
     void ScheduleControlBarUpdate(double delaySeconds) override;
 
 private:
+    void MakeActive(CProject& project);
+
     std::weak_ptr<CProject> m_activeProject;
+    QPointer<QMdiSubWindow> m_standIn; ///< in front only because a server's project has closed
     QTimer m_controlBarTimer;
 };

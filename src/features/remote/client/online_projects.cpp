@@ -240,7 +240,10 @@ std::shared_ptr<CProject> OpenView(ZClient& client, int connection, const ZServP
             windows.UpdateAllViews(*other, ProjectViewHint::TitleChanged);
     }
     Connected<ProjectExplorer>().RefreshTree();
-    windows.OpenBaseWindow(*view);
+    if (load.flags.Has(OnlineLoadFlag::ViewOnly))
+        windows.ReopenBaseWindow(*view);
+    else
+        windows.OpenBaseWindow(*view);
     windows.RemoveRecentFile(path);
     if (load.audited)
         TheAuditTrail().LogProjectAction(AuditAction::ProjectOpened, view.get(),

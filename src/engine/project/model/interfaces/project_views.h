@@ -33,6 +33,8 @@ public:
     // Opening. False when nothing was opened.
     /// The base window of a project that has just become a visible document.
     virtual bool OpenBaseWindow(CProject&) { return false; }
+    /// The same for one that comes back by itself, behind the window that the user has gone on in.
+    virtual bool ReopenBaseWindow(CProject&) { return false; }
     virtual bool OpenWindow(CProject&, WindowKind) { return false; }
     /// The project's start layout, else its standard window.
     virtual bool ShowStartWindows(CProject&) { return false; }
