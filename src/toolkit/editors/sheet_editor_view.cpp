@@ -6,6 +6,7 @@
 #include "toolkit/controls/control_id.h"
 #include "toolkit/editors/texts.h"
 #include "toolkit/frames/frame_hold.h"
+#include "toolkit/frames/mdi_client.h"
 #include "toolkit/lists/texts.h"
 
 #include <QScrollArea>
@@ -57,7 +58,12 @@ void SheetEditorView::OnInitialUpdate()
 
 bool SheetEditorView::MayDiscard() const
 {
-    return !IsModified() || AskQuestion(text::GridDiscardChanges) == REQ_CONFIRMED;
+    if (!IsModified())
+        return true;
+    // The question does not say whose changes it means.
+    if (CMDIClient* area = TheMDIClient())
+        area->ActivateFrame(*ParentFrame());
+    return AskQuestion(text::GridDiscardChanges) == REQ_CONFIRMED;
 }
 
 void SheetEditorView::Handle(CommandId id, std::function<void()> handler, CommandRule rule)
