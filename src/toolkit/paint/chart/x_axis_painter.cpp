@@ -160,6 +160,8 @@ private:
         TextOutString(m_painter, m_layout.plotLeft, m_secondLineTop, m_x.titles[m_x.titleIndex == 0 ? 0 : 1]);
     }
 
+    int TimeLeft(int center, int width) const { return std::max(center - width / 2, m_chart.timesFrom); }
+
     TimeValue ToTime(double value) const { return value * m_chart.xScale.timePower * m_x.timeFactor; }
 
     /// Rounds to the given part of a second, lest a division a hair before the full second lose it.
@@ -254,7 +256,7 @@ private:
             const TimeValue time = ToTime(m_x.minimum + division * m_chart.xScale.step);
             const QString label = ClockLabel(time);
             const int width = GetTextWidth(m_painter, label);
-            const int left = std::min(TruncateToInt(pixel) - width / 2, m_chart.outerRect.right - width);
+            const int left = std::min(TimeLeft(TruncateToInt(pixel), width), m_chart.outerRect.right - width);
             TextOutString(m_painter, left, m_labelTop, label);
             if (!m_firstLabelLeft)
                 m_firstLabelLeft = left;
@@ -286,7 +288,7 @@ private:
             ++m_x.divisions;
             const QString label = DayLabel(Split(time), monthsOnly);
             const int width = GetTextWidth(m_painter, label);
-            const int left = pixel - width / 2;
+            const int left = TimeLeft(pixel, width);
             if (m_labelled && (!previousRight || left > *previousRight + DayLabelGap)) {
                 TextOutString(m_painter, left, m_labelTop, label);
                 previousRight = left + width;
@@ -307,7 +309,7 @@ private:
         // Labels that are only fractions of a second need the time of day beside them.
         const bool fractions = m_chart.xScale.timeUnit == AxisTimeUnit::BelowTenthStep;
         const QString start = fractions ? ClockText(Split(ToTime(m_x.minimum))) : date(m_x.minimum);
-        const int left = m_firstLabelLeft.value_or(m_layout.plotLeft - GetTextWidth(m_painter, start) / 2);
+        const int left = m_firstLabelLeft.value_or(TimeLeft(m_layout.plotLeft, GetTextWidth(m_painter, start)));
         TextOutString(m_painter, left, m_secondLineTop, start);
         TextOutRightAligned(m_painter, m_chart.outerRect.right, m_secondLineTop,
                             date(fractions ? m_x.minimum : m_x.maximum));

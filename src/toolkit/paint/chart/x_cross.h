@@ -162,6 +162,7 @@ public:
     int maxValueAxes = 1;
     int minimumAxisColumnWidth = 60;
     int firstAxisOffset = 0;
+    int timesFrom = 0;        ///< no time on the x axis begins further left
     int fixedPlotWidth = 0;   ///< 0: a multiple of the divisions; below 0: all the room there is
     int fixedPlotHeight = 0;  ///< 0: all the room there is
     bool layoutValid = false; ///< lets the next Draw skip the layout

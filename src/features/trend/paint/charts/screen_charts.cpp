@@ -3,6 +3,7 @@
 #include "engine/project/model/channels/channel_ops.h"
 #include "engine/project/model/project.h"
 #include "features/trend/paint/charts/graph_texts.h"
+#include "features/trend/paint/charts/screen_layout.h"
 #include "features/trend/paint/charts/x_range.h"
 #include "features/trend/paint/state/graph_axes.h"
 #include "features/trend/paint/state/graph_setup.h"
@@ -160,9 +161,12 @@ void DrawCharts(GraphState& state, QPainter& painter)
     }
     XCross::AlignCharts(charts);
     const XCross& main = state.MainChart();
-    for (XCross* chart : charts) {
+    for (int screen = 0; screen < state.screenCount; ++screen) {
+        XCross* const chart = charts[screen];
         if (chart->stacked.enabled)
             chart->layout.axisColumnWidth = chart->layout.plotLeft - chart->outerRect.left;
+        chart->timesFrom =
+            state.HasControls() ? GetAxisButtonRect(state, screen, chart->layout.axesShown - 1).right : 0;
         chart->layoutValid = true;
         chart->Draw(painter, {ChartPart::Everything, ChartPart::KeepBackground});
         Rect& plot = chart->layout.plotRect;

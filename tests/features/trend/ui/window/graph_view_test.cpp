@@ -6,6 +6,7 @@
 #include "engine/project/model/state/auto_file_state.h"
 #include "engine/project/model/state/view_state.h"
 #include "engine/settings/program/settings.h"
+#include "features/trend/paint/charts/screen_layout.h"
 #include "features/trend/paint/interaction/cursor_painting.h"
 #include "features/trend/paint/interaction/graph_cursors.h"
 #include "features/trend/paint/interaction/hover_text.h"
@@ -45,6 +46,20 @@ TEST_F(TrendWindow, ANewWindowDescribesItsAxesAsTheSettingsSay)
     EXPECT_EQ(description(), "1:[V] MODBUS - 1/1 Tag 1");
     ASSERT_TRUE(Run(GraphCmd::DescribeComment));
     EXPECT_EQ(Shown().MainChart().curves.front().name, "1:[V] MODBUS - 1/1 Inlet Tag 1");
+}
+
+TEST_F(TrendWindow, TheButtonsOfAnAxisCoverNoTime)
+{
+    Prepare();
+    project->run.startTime = Start;
+    Measure(0, 10);
+    Show(CreateGraphWindow(*project, false, {.settings = GraphSettings{.screenCount = 2, .xSpan = 3}}, Place));
+    for (const int screen : {0, 1}) {
+        const QImage covered = View().Picture().copy(ToQRect(GetAxisButtonRect(Shown(), screen, 0)));
+        QImage empty = covered;
+        empty.fill(covered.pixelColor(0, 0));
+        EXPECT_EQ(covered, empty) << "screen " << screen;
+    }
 }
 
 TEST_F(TrendWindow, ZoomsToABandAndWalksThroughTheHistory)
