@@ -104,12 +104,11 @@ void ProjectWindows::ShowActiveProjectWindows()
         const bool wanted = !onlyActive || view->Project() == active;
         if (!frame || frame->isHidden() != wanted)
             continue;
-        // Showing a frame activates it.
-        QMdiSubWindow* front = TheMDIClient()->currentSubWindow();
+        // Qt activates what is shown, but nothing that is disabled. The user may be typing in another window.
+        frame->setEnabled(false);
         frame->setVisible(wanted);
+        frame->setEnabled(true);
         frame->lower();
-        if (front && front != frame)
-            TheMDIClient()->setActiveSubWindow(front);
     }
 }
 
