@@ -456,6 +456,12 @@ void ShowLayout(PWMLayoutInfo layout, const LayoutShowing& showing)
         }
         if (!std::ranges::is_partitioned(layout.windows, [](const auto& window) { return !MayAsk(window.kind); }))
             RestoreOrder(frames, layout.windows);
+        // It was in front, and shrank as later ones opened.
+        const auto large = std::ranges::find(layout.windows, FrameShowState::Maximized, &PWMBaseInfo::showState);
+        if (MDIFrame* frame = large != layout.windows.end() ? frames[large - layout.windows.begin()] : nullptr) {
+            TheMDIClient()->ActivateFrame(*frame);
+            frame->showMaximized();
+        }
     } catch (...) {
         constexpr int PumpedMessages = 0; // Windows close at once.
         LogCaughtException(FormatBytes("ProjectWindowManager::ShowLayout: ErrorCode %d, %d, %d, %s", int(step),
