@@ -991,6 +991,7 @@ TEST_F(RemoteLink, TwoStationsWithNamesakesAreFollowedAndChangedEachForItself)
     EXPECT_TRUE(Follows(there));
     EXPECT_TRUE(Follows(here));
 
+    ASSERT_TRUE(OpenProjectWindow(*View(here), WindowKind::Text));
     Connected<ProjectViews>().ActivateBaseWindow(*View(there));
     ASSERT_TRUE(RunCommand(Cmd::ProjectConfiguration));
     auto* editor = dynamic_cast<ConfigView*>(ActiveXView());
@@ -1000,9 +1001,15 @@ TEST_F(RemoteLink, TwoStationsWithNamesakesAreFollowedAndChangedEachForItself)
     ASSERT_TRUE(Follows(there)) << qPrintable(user.shown.join('\n'));
     EXPECT_EQ(View(there)->channels[0].settings.tag, "Annex top");
     EXPECT_NE(View(here)->channels[0].settings.tag, "Annex top");
+    EXPECT_EQ(GetActiveProject(), View(there)) << "its user goes on with it";
     const DecodedFile file = annex.Recorded();
     EXPECT_EQ(file.fault, "");
     ExpectNoScanLost();
+
+    const MDIFrame* front = OpenProjectWindow(*View(there), WindowKind::Text);
+    InsertFirstChannelAtServer(View(here)->settings.serverGuid);
+    ASSERT_TRUE(Soon([&] { return View(here) && View(here)->channels.Count() == 13; }));
+    EXPECT_EQ(ActiveXView(), front->View()) << "nobody has asked for the other project";
 }
 
 TEST_F(RemoteLink, CopiesOfAProjectAtTwoStationsAreWatchedSideBySideEachInItsWindows)

@@ -4,6 +4,7 @@
 #include "toolkit/paint/di_bitmap.h"
 
 #include <QMdiArea>
+#include <QPointer>
 
 #include <functional>
 #include <memory>
@@ -72,7 +73,7 @@ private:
     DisplayMode m_displayMode = DisplayMode::Tile;
     bool m_showPicture = true;
     bool m_saveSettings = true;
-    bool m_opensBehind = false;
+    QList<QPointer<MDIFrame>>* m_behind = nullptr; ///< gathers what OpenBehind adds
 };
 
 /// The program's MDI area; null while there is none.

@@ -232,7 +232,7 @@ std::shared_ptr<CProject> OpenView(ZClient& client, int connection, const ZServP
     ReadChannelEvents(*view);
 
     AddProjectDocument(view);
-    client.CancelReopening(connection, info.projectGuid);
+    const bool comesBack = client.CancelReopening(connection, info.projectGuid);
     ProjectViews& windows = Connected<ProjectViews>();
     // They name their servers from now on if this one is called the same.
     for (const std::shared_ptr<CProject>& other : ProjectDocuments()) {
@@ -240,7 +240,7 @@ std::shared_ptr<CProject> OpenView(ZClient& client, int connection, const ZServP
             windows.UpdateAllViews(*other, ProjectViewHint::TitleChanged);
     }
     Connected<ProjectExplorer>().RefreshTree();
-    if (load.flags.Has(OnlineLoadFlag::ViewOnly))
+    if (comesBack)
         windows.ReopenBaseWindow(*view);
     else
         windows.OpenBaseWindow(*view);
@@ -441,6 +441,7 @@ void OnServerProjectLost(ZClient& client, const QUuid& guid, std::optional<int> 
                             .projectGuid = guid,
                             .dueTime = GetLocalTimeSeconds() + BusyViewRetrySeconds});
     }
+    view->remote.comesBack = reopenOn.has_value();
     CloseProject(*view);
     if (reopenOn)
         client.ReopenLater(*reopenOn, serverGuid);

@@ -53,7 +53,8 @@ public:
     void ZClientDisconnectServer(int connection, bool lost);
     /// Unless that is cancelled before, such as by opening the view.
     void ReopenLater(int connection, const QUuid& serverProjectGuid);
-    void CancelReopening(int connection, const QUuid& serverProjectGuid);
+    /// False when none was to come.
+    bool CancelReopening(int connection, const QUuid& serverProjectGuid);
     /// Whether it is news to the user that the server has another user administration.
     bool NoteOtherUsers(int connection);
     /// For the main tick: applies what has come, notices lost servers and brings them back.

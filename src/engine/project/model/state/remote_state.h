@@ -46,6 +46,7 @@ struct RemoteState {
     int serverConnection = -1; ///< -1 for a local project
     QString serverPath;        ///< of the project file there
     bool scriptsAllowed = false;
+    bool comesBack = false; ///< closes only until its server has it open again
     std::atomic<bool> runsOnServer{false};
     std::atomic<bool> surveillanceRunning{false}; ///< the server was asked for the scans
 };

@@ -5,6 +5,8 @@
 #include "engine/audit/audit_trail.h"
 #include "engine/devices/texts.h"
 #include "engine/hooks/plugin_hooks.h"
+#include "engine/project/lifecycle/project_lookup.h"
+#include "engine/project/model/interfaces/project_views.h"
 #include "engine/project/model/texts.h"
 #include "engine/settings/program/base_config_info.h"
 #include "engine/settings/program/settings.h"
@@ -349,6 +351,9 @@ void ConfigView::OnSave()
     if (result == CommitResult::Saved) {
         ParentFrame()->SetLocks({});
         ParentFrame()->close();
+        // A server's project closes now and opens again. Its user goes on with it.
+        if (CProject& project = *m_session->document; project.IsRemoteView() && GetActiveProject().get() != &project)
+            Connected<ProjectViews>().ActivateBaseWindow(project);
     } else if (result == CommitResult::InvalidSampleRate) {
         FocusAndSelect(*m_sampleRate);
     } else {
