@@ -1268,6 +1268,38 @@ TEST_F(RemoteLink, TheCompanionLoadsStartsAndWatchesAProjectOfTheService)
     EXPECT_EQ(service->Terminate(), 0);
 }
 
+TEST_F(RemoteLink, AProjectThatTheUserOpensHimselfIsInFrontThoughItWasToComeBackBehind)
+{
+    StartService();
+    const ExampleFolder other("0.05", {}, "other");
+    StartDesktop(server->keyFile);
+    const auto isConnected = [] {
+        return Connected<RemoteClient>().IsCompanionConnected() && IsEnabled(Cmd::LoadIntoServer);
+    };
+    ASSERT_TRUE(Soon(isConnected));
+    ScriptedPrompts user;
+    const auto load = [&] {
+        user.files = {{other.Path("Demo.pro")}};
+        return RunCommand(Cmd::LoadIntoServer) && Soon([] { return View("other/Demo") != nullptr; });
+    };
+    const QUuid running = ManagerCommands(LocalServiceConnection).ReadRunningProjects().front().guid;
+    const auto open = [&] {
+        return Connected<RemoteClient>().ZClientLoadOnlineProject(LocalServiceConnection, running);
+    };
+    ASSERT_TRUE(open() && load()) << qPrintable(user.shown.join('\n'));
+
+    service->Kill();
+    ASSERT_TRUE(Soon([] { return ProjectDocuments().empty(); }));
+    StartService();
+    ASSERT_TRUE(Soon(isConnected));
+    ASSERT_TRUE(RunCommand(Cmd::MessageWindow));
+    ASSERT_TRUE(open());
+    EXPECT_EQ(ActiveXView()->Project(), View("server/Demo"));
+    ASSERT_TRUE(OpenProjectWindow(*View("server/Demo"), WindowKind::Text));
+    ASSERT_TRUE(load()) << qPrintable(user.shown.join('\n'));
+    EXPECT_EQ(GetActiveProject(), View("other/Demo"));
+}
+
 TEST_F(RemoteLink, OfTwoServicesOnOneComputerADesktopJoinsThatOfItsFolder)
 {
     StartService();

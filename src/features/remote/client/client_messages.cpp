@@ -198,6 +198,8 @@ bool ZClient::HandleServerMessage(int connection, const RemoteFrame& frame)
         ZClientDisconnectServer(connection, true);
         break;
     case ZCLIENT_MSG_OPEN_PROJECT:
+        if (header.p6 & AnswerAndOpen) // The user has loaded it there, and goes on with it.
+            CancelReopening(connection, header.guid);
         if (!(header.p6 & AnswerOnly))
             Post({.code = MF_CMD_OPEN_ZSERV_PROJECT,
                   .value = connection,

@@ -240,7 +240,7 @@ std::shared_ptr<CProject> OpenView(ZClient& client, int connection, const ZServP
             windows.UpdateAllViews(*other, ProjectViewHint::TitleChanged);
     }
     Connected<ProjectExplorer>().RefreshTree();
-    if (comesBack)
+    if (comesBack && !load.flags.Has(OnlineLoadFlag::InFront))
         windows.ReopenBaseWindow(*view);
     else
         windows.OpenBaseWindow(*view);

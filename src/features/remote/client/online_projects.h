@@ -22,6 +22,7 @@ enum class OnlineLoadFlag : unsigned {
     NoSurveillance = 0x2, ///< and without the windows that the view last had
     NoFailureMessage = 0x4,
     ListSilently = 0x8,
+    InFront = 0x10, ///< also a view that was to open again by itself, behind the user's windows
 };
 
 struct OnlineLoad {

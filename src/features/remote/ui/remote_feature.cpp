@@ -86,7 +86,9 @@ public:
 
     bool ZClientLoadOnlineProject(int connection, const QUuid& projectGuid) override
     {
-        const OnlineLoad load{.only = connection, .guids = {projectGuid}, .flags = OnlineLoadFlag::ListSilently};
+        const OnlineLoad load{.only = connection,
+                              .guids = {projectGuid},
+                              .flags = {OnlineLoadFlag::ListSilently, OnlineLoadFlag::InFront}};
         return !::ZClientLoadOnlineProject(m_client, load).empty();
     }
 
@@ -223,14 +225,16 @@ public:
             ZServProjectDialog dialog(projects);
             return dialog.DoModal() == IdOk ? dialog.Selection() : std::vector<ZPDSelectInfo>();
         }};
+        load.flags.Set(OnlineLoadFlag::InFront);
         load.flags.Assign(OnlineLoadFlag::ListSilently, IsServiceClient());
         ZClientLoadOnlineProject(m_client, load);
     }
 
     std::vector<std::shared_ptr<CProject>> OpenNamedProjects(int connection, const QStringList& names) override
     {
-        return ZClientLoadOnlineProject(m_client,
-                                        {.only = connection, .names = names, .flags = OnlineLoadFlag::ListSilently});
+        return ZClientLoadOnlineProject(
+            m_client,
+            {.only = connection, .names = names, .flags = {OnlineLoadFlag::ListSilently, OnlineLoadFlag::InFront}});
     }
 
     void OnLoadProjectIntoServer(int connection) override
