@@ -74,6 +74,7 @@ private:
     bool m_showPicture = true;
     bool m_saveSettings = true;
     QList<QPointer<MDIFrame>>* m_behind = nullptr; ///< gathers what OpenBehind adds
+    int m_behindLoop = 0;                          ///< the level of the event loop that it runs in
 };
 
 /// The program's MDI area; null while there is none.
