@@ -5,6 +5,7 @@
 #include <QMdiSubWindow>
 #include <QPointer>
 #include <QTimer>
+#include <QUuid>
 
 class XView;
 
@@ -51,6 +52,7 @@ private:
     void MakeActive(CProject& project);
 
     std::weak_ptr<CProject> m_activeProject;
-    QPointer<QMdiSubWindow> m_standIn; ///< in front only because a server's project has closed
+    QUuid m_leftProject;               ///< the server's project that closed while the user was in it
+    QPointer<QMdiSubWindow> m_standIn; ///< in front only since then
     QTimer m_controlBarTimer;
 };
