@@ -90,7 +90,8 @@ void ProjectWindows::NoteActiveView(const XView* view)
 void ProjectWindows::NoteClosedView(const XView* view)
 {
     const std::shared_ptr<CProject> project = view ? view->Project() : nullptr;
-    if (project && !project->document.closing && FindViewOfKind(project.get(), WindowKind::Base))
+    if (project && !project->document.closing && FindViewOfKind(project.get(), WindowKind::Base) &&
+        !TheMDIClient()->IsOpeningBehind())
         OnChangedViewList(*project);
     ScheduleControlBarUpdate(0);
 }
