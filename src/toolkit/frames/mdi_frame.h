@@ -53,6 +53,7 @@ public:
     static QRect SnapChangedRect(const QRect& rect, bool draggedByCaption);
 
     bool snapToGrid = true;
+    bool hasButtonsBelow = false; ///< at its lower edge, where the titles of minimised windows would cover them
 
 protected:
     /// Asked by close() when the frame is not locked against it; may ask the user.

@@ -66,6 +66,7 @@ ConfigFrame::ConfigFrame(const std::shared_ptr<ConfigSession>& session) : m_sess
     setWindowIcon(LoadIcon(document.settings.origin == ProjectOrigin::BatchFile ? Icon::Locked : Icon::Table));
     SetView(std::make_unique<ConfigView>(session));
     AddToolBar();
+    hasButtonsBelow = true;
     TakeStartPlace();
     Connected<FrameHost>().RegisterWindow(*this);
 }
