@@ -47,6 +47,10 @@ public:
     /// Closed, and waiting for the event loop to delete it.
     bool IsClosed() const { return m_closed; }
 
+    /// Called by the area. Its view becomes the active one, and stays that while a dialog or another program is in
+    /// front.
+    void OnMDIActivate(bool activate);
+
     /// The grid rule for a new frame.
     static QRect SnapNewRect(const QRect& rect);
     /// The grid rule for a change. A frame dragged by its caption keeps its size.
@@ -69,8 +73,6 @@ protected:
     void resizeEvent(QResizeEvent* event) override;
 
 private:
-    void OnStateChanged(Qt::WindowStates before, Qt::WindowStates now);
-    void OnMDIActivate(bool activate);
     void ReviewUserChange(const QRect& before, bool snap);
     bool IsRefusedButton(const QPoint& point) const;
 
