@@ -310,8 +310,10 @@ private:
 
         if (m_project.run.condition.Has(ProjectState::DataFileCorrupt)) {
             const QString message = LoadResourceText(text::DataFileCorrupt);
-            if (IsServiceMode() && HasUnreadableFile())
-                return FailAsService(message);
+            if (IsServiceMode() && HasUnreadableFile()) {
+                ReportAsService(message);
+                return ProjectOpenResult::Failed;
+            }
             if (IsServiceMode() || WorkForOthers::IsOn())
                 WriteLogLine(Format("Damaged scans are skipped: %s", m_project.files.displayPath.Get()));
             else if (IsAttended() && !AskAboutCorruptData(message))
@@ -319,9 +321,12 @@ private:
         }
         if (m_project.run.condition.Has(ProjectState::IndexFileMissing)) {
             if (IsServiceMode())
-                return FailAsService(IndexMissing);
-            if (IsAttended())
+                ReportAsService(IndexMissing);
+            else if (IsAttended())
                 Tell(WithPath(IndexMissing));
+            // A document starts once a full disk has room for it. Whatever reads a helper's data would find none.
+            if (IsServiceMode() && m_project.document.openKind == OpenKind::Hidden)
+                return ProjectOpenResult::Failed;
         }
         return ProjectOpenResult::Opened;
     }
@@ -334,10 +339,9 @@ private:
                std::ranges::count(CopyAutoFileList(m_project), AutoFileHealth::NoReadableTimes, &AFInfo::health) > 0;
     }
 
-    ProjectOpenResult FailAsService(const QString& message) const
+    void ReportAsService(const QString& message) const
     {
         AddDeviceMessage(MessageKind::ProjectLoadError, Format("%s: %s", message, m_project.files.displayPath.Get()));
-        return ProjectOpenResult::Failed;
     }
 
     bool AskAboutCorruptData(const QString& message)

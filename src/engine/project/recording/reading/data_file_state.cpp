@@ -267,13 +267,14 @@ bool UpdateDataFileInfo(CProject& project, bool showProgress)
 
     const QString dataFile = project.files.dataFile;
     const DataFileTimes times = AwaitDataFileTimes(project, dataFile);
-    const BlockFormat format = GetBlockFormat(project, dataFile);
-    if (times.blockCount == 0 && format.changedValues && GetFileSize64(dataFile) > 0 &&
-        !FileExists(IndexFileFor(format, dataFile)))
+    if (times.blockCount == 0 && LacksIndex(project, dataFile))
         condition.Set(ProjectState::IndexFileMissing);
     if (times.status != DataFileStatus::Valid)
         condition.Set(ProjectState::DataFileCorrupt);
-    condition.Assign(ProjectState::NoRecordedData, times.blockCount == 0 && !(autoFiles && HasAnyData(project)));
+    // Other channels would make data unreadable for good that only lack their index.
+    condition.Assign(ProjectState::NoRecordedData, times.blockCount == 0 &&
+                                                       !condition.Has(ProjectState::IndexFileMissing) &&
+                                                       !(autoFiles && HasAnyData(project)));
     project.run.jobs.Set(ProjectJob::RefreshTitles);
     if (!PublishTimes(project, times))
         return false;
