@@ -648,6 +648,23 @@ TEST_P(Combining, AReturnBringsAlongWhatEarlierRunsLeftBehind)
     EXPECT_THAT(LoggedMessageKinds(), testing::Contains(MessageKind::DiskWriteError));
 }
 
+TEST_P(Combining, ScansOfAnEarlierOutageStayAtHomeThoughThoseOfTheNextHadNoRoomThereAtFirst)
+{
+    PrepareSaved();
+    RecordScans(0, 10);
+    Relocate();
+    RecordScans(10, 10);
+    Restart();
+    Relocate();
+    RecordScans(20, 10);
+    {
+        const FileSizeLimit full(ReadTestFile(dataFile).size());
+        EXPECT_FALSE(ReturnProjectHome(*project));
+    }
+    ASSERT_TRUE(ReturnProjectHome(*project));
+    EXPECT_EQ(ReadScanNumbers(), Numbers(0, 30));
+}
+
 TEST_P(Combining, ScansThatComeHomeLateTakeTheirPlaceInTime)
 {
     PrepareSaved();

@@ -179,7 +179,9 @@ bool BringDataHome(CProject& project, CProject& home, std::vector<TimeRange>& ar
             if (RemoveFile(file) != FILE_OK)
                 return false;
         } else if (!MoveToEnd(target, file, IsUserInterfaceThread())) {
-            project.saving.pendingWrite = PendingWrite{.path = target, .length = length};
+            // Of a full disk nothing is left to cut off, but what an earlier outage has left may be brought first.
+            if (GetFileSize64(target) != length)
+                project.saving.pendingWrite = PendingWrite{.path = target, .length = length};
             return false;
         }
         TheSaveManager().NoteLength(target);
