@@ -1,3 +1,4 @@
+#include "common/files/files.h"
 #include "common/log/log.h"
 #include "common/time/clock.h"
 #include "common/time/time_text.h"
@@ -16,6 +17,7 @@
 #include "engine/project/model/state/project_alarms.h"
 #include "engine/project/model/state/remote_state.h"
 #include "engine/project/model/state/save_target.h"
+#include "engine/project/recording/format/data_file_index.h"
 #include "engine/project/runtime/project_jobs.h"
 #include "engine/settings/program/settings.h"
 #include "engine/settings/startup/startup_settings.h"
@@ -257,6 +259,17 @@ TEST_P(Gaps, ARestartRecordsEmptyScansUpToNow)
     EXPECT_EQ(Decode(dataFile).size(), 601u);
     EXPECT_EQ(project->run.pendingStartTime, Start + 601);
     EXPECT_FALSE(project->run.condition.Has(ProjectState::FillingRestartGap));
+}
+
+TEST_P(Gaps, ARestartOnAFullDiskRecordsNoEmptyScansInFrontOfDataWithoutIndex)
+{
+    ChangeSettings([](BaseConfigInfo& settings) { settings.gapFilling.afterRestartWithoutData = true; });
+    Begin();
+    RecordScans(0, 5);
+    RemoveFile(MakeDeviceDataFileName(dataFile));
+    clock.Set(Start);
+    const FileSizeLimit full(0);
+    EXPECT_FALSE(PresetRestartGap(*Open(project->files.path)));
 }
 
 TEST_P(Gaps, TheGapOfARestartHoldsTheTimeThatItsEmptyScansTake)

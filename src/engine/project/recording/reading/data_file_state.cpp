@@ -271,10 +271,10 @@ bool UpdateDataFileInfo(CProject& project, bool showProgress)
         condition.Set(ProjectState::IndexFileMissing);
     if (times.status != DataFileStatus::Valid)
         condition.Set(ProjectState::DataFileCorrupt);
-    // Other channels would make data unreadable for good that only lack their index.
-    condition.Assign(ProjectState::NoRecordedData, times.blockCount == 0 &&
-                                                       !condition.Has(ProjectState::IndexFileMissing) &&
-                                                       !(autoFiles && HasAnyData(project)));
+    // A service's project waits for its index. With other channels, its data would be unreadable for good.
+    const bool awaitsIndex = IsServiceMode() && condition.Has(ProjectState::IndexFileMissing);
+    condition.Assign(ProjectState::NoRecordedData,
+                     times.blockCount == 0 && !awaitsIndex && !(autoFiles && HasAnyData(project)));
     project.run.jobs.Set(ProjectJob::RefreshTitles);
     if (!PublishTimes(project, times))
         return false;
