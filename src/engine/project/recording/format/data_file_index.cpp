@@ -192,12 +192,6 @@ QString IndexFileFor(const BlockFormat& format, const QString& dataFile)
     return format.indexOffset != 0 ? dataFile : MakeDeviceDataFileName(dataFile);
 }
 
-bool LacksIndex(const CProject& project, const QString& dataFile)
-{
-    const BlockFormat format = GetBlockFormat(project, dataFile);
-    return format.changedValues && GetFileSize64(dataFile) > 0 && !FileExists(IndexFileFor(format, dataFile));
-}
-
 bool GetDataFileInfo(const CProject& project, const QString& dataFile, std::int64_t baseOffset)
 {
     const std::scoped_lock lock(DataAppendLock(dataFile));

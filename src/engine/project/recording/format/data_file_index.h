@@ -32,8 +32,6 @@ std::optional<std::int64_t> GetIndexedBlockPosition(const CProject& project, con
 
 /// The file with the index entries: the batch file itself when it has an index section.
 QString IndexFileFor(const BlockFormat& format, const QString& dataFile);
-/// Whether blocks cannot be read for that reason. A full disk may have no room for a new index.
-bool LacksIndex(const CProject& project, const QString& dataFile);
 
 enum class DataFileStatus : std::int32_t {
     Valid,

@@ -267,7 +267,9 @@ bool UpdateDataFileInfo(CProject& project, bool showProgress)
 
     const QString dataFile = project.files.dataFile;
     const DataFileTimes times = AwaitDataFileTimes(project, dataFile);
-    if (times.blockCount == 0 && LacksIndex(project, dataFile))
+    const BlockFormat format = GetBlockFormat(project, dataFile);
+    if (times.blockCount == 0 && format.changedValues && GetFileSize64(dataFile) > 0 &&
+        !FileExists(IndexFileFor(format, dataFile)))
         condition.Set(ProjectState::IndexFileMissing);
     if (times.status != DataFileStatus::Valid)
         condition.Set(ProjectState::DataFileCorrupt);
