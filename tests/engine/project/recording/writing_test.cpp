@@ -165,6 +165,25 @@ TEST_F(Writing, ChangedValuesAreCompleteInASecondCopyThatHasLostSome)
     }
 }
 
+TEST_F(Writing, ASecondCopyHasEachScanWhileTheDataFileLosesThem)
+{
+    constexpr int Scans = 100;
+    project->settings.format.saveMode = SaveMode::ChangedValues;
+    project->settings.secondCopy = {true, TestPath("copy")};
+    QDir().mkpath(TestPath("copy"));
+    Prepare();
+    QDir().mkpath(dataFile); // so that it cannot be written
+    for (int scan = 0; scan < Scans; ++scan) {
+        Scan(Start + scan, std::vector<ScanChannelInfo>(3, {0, 1.25f}));
+        clock.Advance(1);
+        TheSaveManager().RunPass();
+    }
+    QDir().rmdir(dataFile);
+    Flush();
+    EXPECT_LT(Decode(dataFile).size(), Scans);
+    EXPECT_EQ(Decode(TestPath("copy/Plant.dat")).size(), Scans);
+}
+
 TEST_F(Writing, ChangedValuesAreSoonCompleteInAFileThatSomebodyHasTakenAway)
 {
     project->settings.format.saveMode = SaveMode::ChangedValues;

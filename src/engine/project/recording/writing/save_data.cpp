@@ -68,7 +68,7 @@ QString SecondCopyOfTarget(const CProject& project)
                                     : QString();
 }
 
-void Queue(CProject& project, SaveInfo request, const QString& secondCopy)
+void Queue(CProject& project, SaveInfo request, const QString& secondCopy, bool onlySecondCopy = false)
 {
     request.kind = project.run.kind.Has(RunKind::Reference) ? SaveKind::ReferenceData : SaveKind::ProjectData;
     request.path = TargetFile(project);
@@ -79,7 +79,8 @@ void Queue(CProject& project, SaveInfo request, const QString& secondCopy)
     request.pendingLimit = Settings()->projects.writeErrorBufferScans;
     // A slow drive needs as long for one scan as for thousands.
     request.flags.Set(SaveFlag::Mergeable);
-    TheSaveManager().SaveData(request);
+    if (!onlySecondCopy)
+        TheSaveManager().SaveData(request);
 
     if (secondCopy.isEmpty())
         return;
@@ -283,12 +284,10 @@ void SaveMeanRecord(CProject& project)
 int BuildChangedValueBlock(CProject& project, bool reduced)
 {
     RecordingState& recording = project.recording;
-    // The blocks leave out what a lost one has.
+    // The blocks leave out what a lost one has. Only the second copy has that.
     const bool afterLoss = TheSaveManager().TakeDataLoss(project);
-    if (afterLoss) {
-        recording.changedValueBlocks.clear();
-        recording.indexEntries.clear();
-    }
+    if (afterLoss)
+        FlushChangedValueBlocks(project, true);
     const BlockFormat format = GetBlockFormat(project);
     const BlockBytes record = reduced ? BlockBytes(recording.meanBlock) : NewRecord(recording);
     if (std::ssize(record) < ScanRecordSlot(format.channelCount))
@@ -336,7 +335,7 @@ int BuildChangedValueBlock(CProject& project, bool reduced)
     return length;
 }
 
-void FlushChangedValueBlocks(CProject& project)
+void FlushChangedValueBlocks(CProject& project, bool onlySecondCopy)
 {
     RecordingState& recording = project.recording;
     const BlockFormat format = GetBlockFormat(project);
@@ -346,5 +345,5 @@ void FlushChangedValueBlocks(CProject& project)
                      .indexLayout = {format.TimeFieldSize(), format.dataOffset}};
     recording.changedValueBlocks.clear();
     recording.indexEntries.clear();
-    Queue(project, std::move(request), recording.changedValueCopy);
+    Queue(project, std::move(request), recording.changedValueCopy, onlySecondCopy);
 }

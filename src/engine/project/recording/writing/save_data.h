@@ -38,4 +38,4 @@ void SaveMeanRecord(CProject& project);
 int BuildChangedValueBlock(CProject& project, bool reduced);
 
 /// Hands the collected changed-value blocks and their index entries to the save manager.
-void FlushChangedValueBlocks(CProject& project);
+void FlushChangedValueBlocks(CProject& project, bool onlySecondCopy = false);
