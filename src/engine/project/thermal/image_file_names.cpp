@@ -42,8 +42,7 @@ void NameFileOfOnlyCamera(const CProject& project, const QString& base)
     }
 }
 
-} // namespace
-
+/// The images of that device get a file of their own in this project.
 bool RecordsImages(const CProject& project, const ScanDeviceEntry& entry)
 {
     if (entry.use != ScanDeviceUse::Channels || !IsThermalCameraType(entry.deviceType) ||
@@ -56,6 +55,8 @@ bool RecordsImages(const CProject& project, const ScanDeviceEntry& entry)
         std::ranges::count(project.scanDevices, int{device.combiningDevice}, &ScanDeviceEntry::deviceIndex) > 0;
     return !isPartOfAnother && settings && settings->RecordsImages();
 }
+
+} // namespace
 
 QStringList ListIRImageFiles(const QString& dataFile)
 {

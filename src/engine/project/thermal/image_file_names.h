@@ -6,7 +6,6 @@
 #include <QStringList>
 
 class CProject;
-struct ScanDeviceEntry;
 
 /// The image files that belong to a data file. Any thread.
 QStringList ListIRImageFiles(const QString& dataFile);
@@ -21,9 +20,6 @@ public:
 private:
     QMap<QString, QString> m_files; ///< by their names in lower case, without the extension
 };
-
-/// The images of that device get a file of their own in this project.
-bool RecordsImages(const CProject& project, const ScanDeviceEntry& entry);
 
 enum class ImageFileChange {
     NamesOnly, ///< no recording is running
