@@ -74,7 +74,8 @@ private:
     QHash<QString, Sighting> m_sightings;
     platform::FolderWatch m_watch;
     std::optional<platform::WrittenFiles> m_writtenFiles; ///< In this look, once it was needed.
-    QHash<QString, std::int64_t> m_filesOfOthers; ///< which only their content tells, and when they were written
+    QHash<QString, std::int64_t> m_leftFiles; ///< with nothing for this device in them, and when they were written
+    QStringList m_strangers;                  ///< what this cycle has found that is for no device
     QSet<QString> m_complainedOf;
     QSet<QString> m_missingFolders;
 };
