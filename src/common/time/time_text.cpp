@@ -197,6 +197,14 @@ QString ExpandTimePlaceholders(TimeValue value, QString text)
     return text;
 }
 
+QString MaskTimePlaceholders(QString text)
+{
+    for (const auto& [placeholder, digits] :
+         {std::pair("$MS", 3), {"$Y2", 2}, {"$Y", 4}, {"$M", 2}, {"$D", 2}, {"$H", 2}, {"$I", 2}, {"$S", 2}})
+        text.replace(QLatin1String(placeholder), QString(digits, u'?'));
+    return text;
+}
+
 QString MakeTimestampText()
 {
     return ExpandTimePlaceholders(GetLocalTimeSeconds(), "$Y$M$D$H$I$S");

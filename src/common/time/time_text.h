@@ -51,6 +51,8 @@ TimeValue ParseDateTimeText(QStringView text, DateParseOptions options = {});
 
 /// Replaces $MS, $Y2, $Y, $M, $D, $H, $I and $S.
 [[nodiscard]] QString ExpandTimePlaceholders(TimeValue value, QString text);
+/// With '?' for their digits: a file-name pattern for any time.
+[[nodiscard]] QString MaskTimePlaceholders(QString text);
 /// The current time as yyyymmddhhmmss.
 QString MakeTimestampText();
 

@@ -24,6 +24,7 @@ enum class ImageExportFormat : int {
 /// How a camera's image is saved as a picture.
 struct AAMImageExportInfo {
     QString targetPaths = {}; ///< separated by ';'
+    QString pathMasks = {};   ///< the same for any time, with wildcards
     Flags<ImageExportOption> drawOptions = {};
     int scalePercent = 0;
     float scaleHigh = 0; ///< equal limits leave the colour scale automatic

@@ -86,6 +86,7 @@ TEST(TimeText, FollowsLayoutOrderAndMonthNames)
 TEST(TimeText, ExpandsPlaceholdersWithTheClocksOwnMilliseconds)
 {
     EXPECT_EQ(ExpandTimePlaceholders(ChristmasEve + 0.25, "$MS$M $Y2$Y $D$H$I$S $D$X"), "25012 242024 24130509 24$X");
+    EXPECT_EQ(MaskTimePlaceholders("$MS$M $Y2$Y $D$H$I$S $D$X"), "????? ?????? ???????? ??$X");
     for (int milliseconds = 0; milliseconds < 1000; ++milliseconds)
         ASSERT_EQ(ExpandTimePlaceholders(ChristmasEve + milliseconds / 1000.0, "$MS").toInt(), milliseconds);
 }

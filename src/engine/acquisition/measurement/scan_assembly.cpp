@@ -91,9 +91,10 @@ DeviceShare RecordOf(int index, DeviceStatus status, DeviceScans& scans, int age
 
 AAMImageExportInfo MakeImageExport(const ImageExportSettings& settings)
 {
+    const QString paths = ApplyPathSubstitutions(InExportFolder(settings.fileName));
     return {
-        .targetPaths = ExpandTimePlaceholders(TheEngine().PublishedClock(),
-                                              ApplyPathSubstitutions(InExportFolder(settings.fileName))),
+        .targetPaths = ExpandTimePlaceholders(TheEngine().PublishedClock(), paths),
+        .pathMasks = MaskTimePlaceholders(paths),
         .drawOptions = Flags<ImageExportOption>::FromRaw(settings.imageFlags.Raw()),
         .scalePercent = settings.scaling,
         .scaleHigh = settings.maximumTemperature,

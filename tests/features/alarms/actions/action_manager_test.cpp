@@ -5,6 +5,7 @@
 #include "common/files/crc_trailer.h"
 #include "common/files/file_content.h"
 #include "common/files/folders.h"
+#include "common/files/path_substitutions.h"
 #include "common/log/log.h"
 #include "common/numbers/crc16.h"
 #include "common/system/program_state.h"
@@ -20,6 +21,7 @@
 #include "engine/project/scan/scan_devices.h"
 #include "engine/settings/program/settings.h"
 #include "engine/settings/users/users.h"
+#include "features/alarms/actions/image_export_queue.h"
 #include "features/alarms/logs/action_log_file.h"
 #include "features/alarms/logs/admin_log_file.h"
 #include "platform/process.h"
@@ -89,6 +91,42 @@ protected:
     TestEngine engine;
     AAM& actions = dynamic_cast<AAM&>(Connected<AutomaticActions>());
 };
+
+TEST_F(Actions, EachCameraKeepsItsOwnLatestPictures)
+{
+    struct : ImageExporter {
+        bool Export(int, const AAMImageExportInfo& image) override
+        {
+            WriteTestFile(image.targetPaths, "picture");
+            return true;
+        }
+    } exporter;
+    const Connection<ImageExporter> connection{exporter};
+    const QStringList others{"holiday.jpg", "oven 1.jpg", "oven.jpg"};
+    for (const QString& name : others)
+        WriteTestFile(TestPath("pictures/") + name, "x");
+    AddPathSubstitution({"($PICTURES)", TestPath("pictures/")});
+    const auto project = engine.MakeProject(engine.devices.AddScripted(1).Index());
+    AddDeviceChannels(*project, engine.devices.AddScripted(1).Index());
+    InitScanDevices(*project);
+    for (int camera = 0; const char* name : {"($PICTURES)oven $H$I$S.jpg", "($PICTURES)oven2 $H$I$S.jpeg"}) {
+        project->scanDevices[camera++].imageExport = {
+            .exportFlags = ImageExportFlag::EachScan,
+            .fileName = name,
+            .oldFiles = {.mode = FileRetentionRule::Mode::KeepLastFiles, .keepCount = 2}};
+    }
+    engine.Start(*project);
+    for (int scan = 0; scan < 10; ++scan) {
+        engine.Run(1);
+        actions.RunActionCycle();
+    }
+    engine.Stop(*project);
+
+    const QDir folder(TestPath("pictures"));
+    EXPECT_EQ(folder.entryList({"oven ??????.jpg"}).size(), 2);
+    EXPECT_EQ(folder.entryList({"oven2 *"}).size(), 2);
+    EXPECT_EQ(folder.entryList(QDir::Files).size(), 4 + others.size());
+}
 
 TEST_F(Actions, ACrossedLimitIsMailedAndLogged)
 {

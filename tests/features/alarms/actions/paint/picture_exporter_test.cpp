@@ -92,6 +92,7 @@ TEST_F(ImageExport, OldPicturesGoOnlyWhenThereIsANewOne)
 {
     WriteWholeFile(TestPath("old.jpg"), "x");
     const AAMImageExportInfo image{.targetPaths = TestPath("new.png"),
+                                   .pathMasks = TestPath("???.jpg"),
                                    .cleanup = {.mode = FileRetentionRule::Mode::KeepLastFiles, .keepCount = 0}};
     for (const bool delivered : {false, true}) {
         hasImage = delivered;
