@@ -33,6 +33,7 @@ inline DecodedBatchFile DecodeBatchFile(const QByteArray& bytes)
         {"polynomials", 44, 48}, {"print layout", 68, 72}, {"window layout", 76, 80}};
     for (int index = 0; index < 5; ++index)
         order.emplace_back("plug-in " + std::to_string(index), 6773 + 4 * index, 6893 + 4 * index);
+    order.emplace_back("references", 6885, 7005);
     for (int index = 0; index < 5; ++index)
         order.emplace_back("images " + std::to_string(index), 6333 + 4 * index, 6453 + 4 * index);
     order.insert(order.end(), {{"project", 52, 2022}, {"record", 12, 16}, {"index", 2014, 2018}, {"data", 60, 64}});

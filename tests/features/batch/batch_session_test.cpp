@@ -856,6 +856,7 @@ TEST_F(Session, ABatchThatEndsWhileItsProjectIsAwayIsCompletedWhenTheProjectRetu
     session.units.clear();
     QDir().mkpath(TestPath("home"));
     const auto kiln = AddUnit(meter, "home/Kiln");
+    WriteTestFile(TestPath("home/Kiln.zm"), "references");
     Start();
     meter.SetValues({1});
     ASSERT_TRUE(manager.StartBatch(0, Silent));
@@ -872,6 +873,7 @@ TEST_F(Session, ABatchThatEndsWhileItsProjectIsAwayIsCompletedWhenTheProjectRetu
     ASSERT_TRUE(ReturnProjectHome(*kiln));
     ASSERT_EQ(Listed().size(), 2u);
     EXPECT_THAT(ValuesIn(folder + "/Bread_1.baf"), ElementsAre(1, 1, 1, 1, 1));
+    EXPECT_EQ(Decode(folder + "/Bread_1.baf").members["references"], "references");
     EXPECT_THAT(ValuesIn(folder + "/Bread_2.baf"), ElementsAre(2, 2, 2, 2));
     EXPECT_THAT(QDir(TestPath("alt")).entryList({"*.baf"}), testing::IsEmpty());
 }

@@ -32,6 +32,8 @@ inline constexpr BatchMember PrintLayout{68, 72};
 inline constexpr BatchMember WindowLayout{76, 80};
 inline constexpr BatchMember ChannelEvents{84, 88};
 inline constexpr BatchMember Index{2014, 2018};
+/// In the last place for a plug-in's file, which none gets: former versions pass it over, and keep it.
+inline constexpr BatchMember References{6885, 7005};
 
 /// Of each of the next two kinds.
 inline constexpr int MaxPackedFiles = 5;

@@ -79,7 +79,8 @@ bool UnpackMembers(const QString& batchFile, const BatchFileHeader& header, cons
                                                        {ChannelEvents, "pce"},
                                                        {PrintLayout, PrintLayoutExtension},
                                                        {WindowLayout, "bwl"},
-                                                       {WindowLayout, "pwm"}};
+                                                       {WindowLayout, "pwm"},
+                                                       {References, "zm"}};
     for (int index = 0; index < MaxPackedFiles; ++index)
         plain.emplace_back(PluginFile(index), Format("dl%d", index + 1));
     const auto named = [&](const QString& extension) { return ReplaceFileExtension(projectFile, extension); };
