@@ -35,6 +35,7 @@
 #include "engine/project/scan/history_buffers.h"
 #include "engine/project/scan/time_base.h"
 #include "engine/settings/program/settings.h"
+#include "features/batch/batch_services.h"
 #include "features/consumption/consumption_service.h"
 #include "features/project_editor/settings_commands.h"
 #include "platform/file_system.h"
@@ -1052,20 +1053,28 @@ TEST_F(ChangedRecording, AReferenceThatIsSwitchedOffDuringAnOutageNoLongerCounts
 
 TEST_F(ChangedRecording, TotalizersKeepWhatTheirSeriesHasDeletedWhenAFormulaIsChanged)
 {
+    const std::shared_ptr<void> batches = ConnectBatchServices();
     UseNumberedFiles(*project);
-    project->settings.autoFile.filesToKeep = 2;
     AddTestMathChannel(*project, "TR1_1D");
-    Start();
-    for (int file = 0; file < 4; ++file) {
-        Scan(5);
-        project->run.jobs.Set(ProjectJob::ChangeAutoFile);
+    for (const bool filed : {true, false}) {
+        project->settings.autoFile.filesToKeep = filed ? 0 : 2;
+        project->settings.electronicRecords = {.enabled = filed,
+                                               .deleteAutoFile = filed,
+                                               .destinationFolder = TestPath("batches"),
+                                               .database = TestPath("all.bdb")};
+        Start();
+        for (int file = 0; file < 4; ++file) {
+            Scan(5);
+            project->run.jobs.Set(ProjectJob::ChangeAutoFile);
+        }
+        Scan(3);
+        ASSERT_LE(QDir(TestPath("")).entryList({"Plant~*.dat"}).size(), 3);
+        const double sum = Live(3);
+        ChangeAFormula();
+        Scan(1);
+        EXPECT_EQ(Live(3), sum + 1) << filed;
+        Stop();
     }
-    Scan(1);
-    ASSERT_FALSE(QFile::exists(TestPath("Plant~00000.dat")));
-    const double sum = Live(3);
-    ChangeAFormula();
-    Scan(1);
-    EXPECT_EQ(Live(3), sum + 1);
 }
 
 TEST_F(ChangedRecording, TotalizersGoOnWhenAFormulaIsChangedDuringAnOutage)

@@ -14,6 +14,7 @@
 #include "engine/project/alarms/alarm_lines.h"
 #include "engine/project/alarms/current_alarms.h"
 #include "engine/project/alarms/sql_alarms.h"
+#include "engine/project/dataops/autofiles/auto_file_list.h"
 #include "engine/project/logging/catch_up.h"
 #include "engine/project/math/math_preparation.h"
 #include "engine/project/math/zero_measurement.h"
@@ -295,16 +296,14 @@ bool KeepSums(CProject& project, const RunningSums& running)
     return complete;
 }
 
-/// A series that keeps only its latest files may have deleted scans of a running period.
+/// A series may have deleted scans of a running period.
 bool MayLackScansOfPeriod(CProject& project)
 {
     const TimeValue periodStart = LimitToTotalizerStart(project, GetLocalTimeSeconds());
-    const AutoFileSettings& series = project.settings.autoFile;
     const std::scoped_lock lock(AutoFileListLock());
-    const std::vector<AFInfo>& files = project.autoFiles.list;
-    return series.IsOn() && series.filesToKeep > 0 && std::ssize(files) > series.filesToKeep &&
-           std::ranges::none_of(files,
-                                [&](const AFInfo& file) { return file.IsUsable() && file.firstTime <= periodStart; });
+    return DeletesOlderFiles(project) && std::ranges::none_of(project.autoFiles.list, [&](const AFInfo& file) {
+               return file.IsUsable() && file.firstTime <= periodStart;
+           });
 }
 
 /// Totalizers are read back from the files. Where those lack scans, the ones that were running know better.

@@ -103,6 +103,15 @@ int AutoFileNumberFromName(const QString& name)
     return LeadingInt(QStringView(digit, end.end()));
 }
 
+bool DeletesOlderFiles(const CProject& project)
+{
+    const AutoFileSettings& series = project.settings.autoFile;
+    const ElectronicRecords& records = project.settings.electronicRecords;
+    const std::scoped_lock lock(AutoFileListLock());
+    const bool deletesSurplus = series.filesToKeep > 0 && std::ssize(project.autoFiles.list) > series.filesToKeep;
+    return series.IsOn() && (deletesSurplus || (records.enabled && records.deleteAutoFile));
+}
+
 bool TestAFRemove(const CProject& project)
 {
     const AutoFileSettings& settings = project.settings.autoFile;

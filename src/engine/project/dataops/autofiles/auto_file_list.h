@@ -29,6 +29,9 @@ QString GetAutoFileName(const CProject& project, const QString& name);
 /// The counter at the end of a name; 0 when there is none.
 int AutoFileNumberFromName(const QString& name);
 
+/// Whether the series deletes what is older: it keeps only its latest files, or none once it is filed.
+bool DeletesOlderFiles(const CProject& project);
+
 /// Whether the online data file is left from an earlier series and may be replaced at the start of a measurement.
 /// A file that was last written in the current period never is.
 bool TestAFRemove(const CProject& project);

@@ -323,12 +323,12 @@ bool CombineWithHomeProject(CProject& project, const QString& homePath, bool sil
     }
     if (arrived && !silent)
         TheAuditTrail().LogProjectAction(AuditAction::ProjectReturnedHome, &project);
-    // Bars that were computed meanwhile lack what was at home.
-    for (const TimeRange range : ranges)
-        Connected<ResourceAnalyses>().InvalidateRADataPoints(project, range.first, range.last);
     home->run.serviceJobs.Set(ServiceJob::UpdateDataFileInfo);
     ForgetRecordedPositions(project);
     UpdateDataFileInfo(project, IsUserInterfaceThread());
+    // Bars that were computed meanwhile lack what was at home.
+    for (const TimeRange range : ranges)
+        Connected<ResourceAnalyses>().InvalidateRADataPoints(project, range.first, range.last);
     // The stored list does not tell in which order the series has gone on.
     if (arrived && project.settings.autoFile.IsOn())
         project.run.serviceJobs.Set(ServiceJob::SaveAutoFileList);
