@@ -1,5 +1,6 @@
 #include "dataops_fixture.h"
 
+#include "common/files/paths.h"
 #include "engine/project/dataops/autofiles/auto_file_records.h"
 #include "engine/project/dataops/copying/target_choice.h"
 #include "engine/project/dataops/data_operations.h"
@@ -58,12 +59,15 @@ TEST_F(DataOperations, DeletedRecordsAreArchivedAndTheOneBeingRecordedStays)
     ASSERT_EQ(files.size(), 3u);
     SwitchAuditOn();
     project->run.state.Set(RunState::Measuring);
+    const QString images = "§IRDEMO - 1.IRDX";
+    WriteTestFile(RemoveFileExtension(files[0].path) + images, "images");
 
     EXPECT_FALSE(DeleteAutoFileRecords(*project, {files[0], files[2]}));
     EXPECT_FALSE(QFile::exists(files[0].path));
     EXPECT_TRUE(QFile::exists(files[2].path));
     ASSERT_EQ(Archives().size(), 1);
     EXPECT_EQ(ScanNumbersOf(Archives().front()), (std::vector{0, 1, 2}));
+    EXPECT_EQ(ReadTestFile(RemoveFileExtension(Archives().front()) + images), "images");
     EXPECT_TRUE(TheAuditTrail().RecentRecords().back().texts.text.startsWith("AutoFile: "));
 
     // A view in whose network folder a server records.
