@@ -125,6 +125,18 @@ TEST(ChannelEvents, SurviveTheirFile)
     EXPECT_EQ(CopyChannelEvents(*project), copy);
 }
 
+TEST(ChannelEvents, ADamagedFileStaysBesideTheOneThatReplacesIt)
+{
+    const auto project = MakeTestProject();
+    WriteTestFile(TestPath("Plant.pce"), "CHANNEL_EVENTS:\ndamaged");
+    AddChannelEvent(project->channels[1], Event(20, "new"));
+    for (int save = 0; save < 2; ++save)
+        ASSERT_TRUE(SaveChannelEvents(*project));
+    EXPECT_EQ(ReadChannelEvents(*project), ChannelEventsRead::Read);
+    EXPECT_EQ(ReadTestFile(TestPath("Plant.pce.damaged")), "CHANNEL_EVENTS:\ndamaged");
+    EXPECT_EQ(QDir(TestPath("")).entryList({"*.damaged"}).size(), 1);
+}
+
 TEST(ChannelEvents, ThoseOfScriptsWaitForTheUserWhoIsEditing)
 {
     const auto project = MakeTestProject();
