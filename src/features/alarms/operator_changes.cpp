@@ -32,6 +32,13 @@ bool NormalizeText(const CProject& project, std::optional<QString>& text)
     return !text || ValidateAlarmValueText(project, *text);
 }
 
+/// One that was off may name a channel that is gone. It would never raise its alarm.
+bool LacksLimit(const Channel& channel, int level, const AlarmLevelChanges& wanted)
+{
+    return wanted.enabled.value_or(false) && !wanted.valueText && channel.prepared.levels[level].limit.index < 0 &&
+           AlarmTypeTakesValue(wanted.type.value_or(channel.settings.levels[level].type));
+}
+
 /// Returns a line for each difference.
 QStringList ChangeLevel(CProject& project, Channel& channel, int level, const AlarmLevelChanges& wanted)
 {
@@ -128,6 +135,13 @@ bool ApplyOperatorAlarmChanges(CProject& project, std::span<const int> channelNu
     for (AlarmLevelChanges& level : changes) {
         if (!NormalizeText(project, level.valueText) || !NormalizeText(project, level.delayText))
             return false;
+    }
+    for (const int number : channelNumbers) {
+        const Channel* channel = GetChannel(project, number);
+        for (int level = 0; channel && level < std::ssize(changes); ++level) {
+            if (LacksLimit(*channel, level, changes[level]))
+                return false;
+        }
     }
     bool changed = false;
     bool reached = true;

@@ -1,5 +1,6 @@
 #include "features/alarms/operator_changes.h"
 
+#include "engine/project/model/channels/alarm_values.h"
 #include "support/scripted_prompts.h"
 #include "support/test_project.h"
 
@@ -18,4 +19,20 @@ TEST(OperatorChanges, AViewWhoseServerIsNotReachedKeepsShowingTheServersLimits)
     EXPECT_EQ(level.valueText, "10");
     EXPECT_EQ(level.type, ALARM_TYPE_H);
     EXPECT_EQ(user.shown, QStringList{"Operation failed!"});
+}
+
+TEST(OperatorChanges, ALevelWhoseChannelIsGoneIsNotSwitchedOnWithoutAnotherLimit)
+{
+    const std::shared_ptr<CProject> project = MakeTestProject();
+    Channel& channel = project->channels[0];
+    AlarmLevelSettings& level = SetTestAlarm(channel, 0, ALARM_TYPE_H, "M0");
+    level.enabled = false;
+    ResolveAlarmReferences(channel, *project);
+    AlarmBlockChanges changes;
+    changes[0].enabled = true;
+    EXPECT_FALSE(ApplyOperatorAlarmChanges(*project, std::array{1}, changes));
+    EXPECT_FALSE(level.enabled);
+    changes[0].valueText = "12";
+    EXPECT_TRUE(ApplyOperatorAlarmChanges(*project, std::array{1}, changes));
+    EXPECT_TRUE(level.enabled);
 }
