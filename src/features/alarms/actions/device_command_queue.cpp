@@ -32,7 +32,7 @@ void ChangeSuspension(const AAMCommandInfo& command)
 {
     SuspendOptions options{.quietTest = true};
     const QStringList lines = SplitString(command.text, u'\n', true);
-    if (lines.size() >= 2 && !lines[0].isEmpty()) {
+    if (lines.size() >= 2) {
         options.userId = lines[0];
         options.userName = lines[1];
     }
