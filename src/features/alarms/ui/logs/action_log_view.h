@@ -30,7 +30,7 @@ protected:
     QStringList EntryCells(int entry) const override;
 
 private:
-    void LoadLogFile(bool askForFile);
+    void LoadLogFile();
     void OnRemoveFile();
     void OnPrint();
 
