@@ -1,8 +1,18 @@
+#include "common/connector.h"
+#include "engine/hooks/remote_client.h"
+#include "engine/project/dataops/combining/home_project.h"
+#include "engine/project/file/relocation.h"
 #include "engine/project/model/project.h"
+#include "engine/project/model/state/save_target.h"
+#include "engine/project/saving/save_manager.h"
+#include "engine/settings/program/settings.h"
 #include "features/remote/server/zserv_module.h"
 #include "features/remote/server/zserv_request.h"
 #include "support/test_engine.h"
+#include "support/test_project.h"
 #include "support/test_users.h"
+
+#include <QDir>
 
 #include <gtest/gtest.h>
 
@@ -38,4 +48,49 @@ TEST(RemoteProjects, OnlyWhoMayStopAProjectHereStopsOrPausesIt)
     EXPECT_FALSE(may("") || may("Guest"));
     client->serviceCompanion = true;
     EXPECT_TRUE(may(""));
+}
+
+TEST(RemoteProjects, AProjectIsBroughtHomeThroughAViewWithWhatItRecordedElsewhere)
+{
+    struct Server : RemoteClient {
+        bool ZClientSendMessage(int, ZServMessage message, const RemotePayload& payload) override
+        {
+            ZServRequest request{module, client, {.guid = payload.projectGuid}, payload.text};
+            try {
+                TheRequestTable().Find(static_cast<std::uint32_t>(message))->handle(request);
+            } catch (const BadPayload&) {
+                return false;
+            }
+            return true;
+        }
+        ZServModule module;
+        std::shared_ptr<ZServConnectionInfo> client = std::make_shared<ZServConnectionInfo>(1, true);
+        Connection<RemoteClient> connection{*this};
+    } server;
+    TestEngine engine;
+    for (const char* folder : {"home", "alt"})
+        QDir().mkpath(TestPath(folder));
+    ChangeSettings([](BaseConfigInfo& settings) {
+        settings.folders.useAlternativeSaving = true;
+        settings.folders.alternativeSaving = TestPath("alt");
+    });
+    const auto project = engine.MakeProject(engine.devices.AddSimulated(), "home/Plant");
+    const QString home = project->files.path;
+    ASSERT_EQ(engine.Start(*project), StartResult::Started);
+    engine.Run(5);
+    ASSERT_TRUE(RelocateToAlternativeFolder(*project));
+    ASSERT_TRUE(QDir().rename(TestPath("home"), TestPath("away")));
+    engine.Run(5);
+    const auto view = MakeTestProject(1, "View");
+    view->settings.origin = ProjectOrigin::RemoteView;
+    view->settings.serverGuid = project->settings.guid;
+    view->settings.home = project->settings.home;
+    engine.Stop(*project);
+    ASSERT_TRUE(QDir().rename(TestPath("away"), TestPath("home")));
+    const qint64 before = QFileInfo(TestPath("home/Plant.dat")).size();
+
+    EXPECT_TRUE(CombineWithHomeProject(*view, home, false));
+    EXPECT_EQ(project->files.path.Get(), home);
+    EXPECT_GT(QFileInfo(TestPath("home/Plant.dat")).size(), before);
+    EXPECT_TRUE(QDir(TestPath("alt")).isEmpty());
 }

@@ -16,8 +16,8 @@
 #include "engine/audit/audit_trail.h"
 #include "engine/hooks/batch_info.h"
 #include "engine/project/alarms/alarm_files.h"
-#include "engine/project/dataops/combining/home_project.h"
 #include "engine/project/dataops/data_operations.h"
+#include "engine/project/dataops/project_files.h"
 #include "engine/project/events/event_log.h"
 #include "engine/project/file/file_names.h"
 #include "engine/project/file/follow_up_files.h"
@@ -27,7 +27,10 @@
 #include "engine/project/model/interfaces/measurement_control.h"
 #include "engine/project/model/open_projects.h"
 #include "engine/project/model/project.h"
+#include "engine/project/model/project_locks.h"
 #include "engine/project/recording/reading/data_file_state.h"
+#include "engine/project/saving/project_upkeep.h"
+#include "engine/project/saving/save_manager.h"
 #include "engine/settings/messages/messages.h"
 #include "engine/settings/program/settings.h"
 #include "engine/settings/users/directory_groups.h"
@@ -288,15 +291,17 @@ void Pause(CProject& project, ZServRequest& request)
                                          &project, {.user = user, .userId = reader.Line()});
 }
 
-/// The client has brought the data home from the alternative saving folder.
+/// A client has the project brought home from the alternative saving folder.
 void SetPath(CProject& project, ZServRequest& request)
 {
     const QString path = RequiredPath(PeerProjectPath(request.Text()));
     const QString home = project.settings.home.path;
     if (home.isEmpty() || IsSamePath(home, project.files.path))
         return;
-    RequireOfPeer(IsSamePath(path, home) && !project.IsMeasuring());
-    SwitchBackToHome(project, home);
+    RequireOfPeer(IsSamePath(path, home) && !project.IsMeasuring() && WaitForQueuedData(project));
+    const std::scoped_lock dataLock(DataFileLock());
+    const SaveHold hold(project);
+    RequireOfPeer(ReturnProjectHome(project));
 }
 
 void UpdateFileInfo(CProject& project, ZServRequest&)

@@ -93,8 +93,7 @@ bool FitsDataAtHome(const CProject& project, const CProject& home)
         const DataFormat& format = each.settings.format;
         return std::tuple(format.blockCrc, format.indexType);
     };
-    return project.IsRemoteView() || !home.HasRecordedData() ||
-           (formatOf(project) == formatOf(home) && CanReadBlocksOf(home, project));
+    return !home.HasRecordedData() || (formatOf(project) == formatOf(home) && CanReadBlocksOf(home, project));
 }
 
 bool CutOffBrokenWrite(CProject& project, CProject& home)
@@ -248,15 +247,17 @@ void ClearOutAlternativeProject(const QString& path, const QString& homePath)
     RemoveFile(path);
 }
 
-void LetServerSwitchBack(CProject& project, const QString& homePath)
+/// What a server has recorded is certain to be found only there.
+bool LetServerReturn(CProject& view, const QString& homePath)
 {
-    Connected<RemoteClient>().ZClientSendMessage(
-        project.remote.serverConnection, ZSERV_MSG_SET_PROJECT_PATH,
-        {.projectGuid = project.settings.serverGuid, .text = ToStoredText(homePath)});
-    project.run.jobs.Set(ProjectJob::CloseProject);
+    if (!Connected<RemoteClient>().ZClientSendMessage(
+            view.remote.serverConnection, ZSERV_MSG_SET_PROJECT_PATH,
+            {.projectGuid = view.settings.serverGuid, .text = ToStoredText(homePath)}))
+        return false;
+    TheAuditTrail().LogProjectAction(AuditAction::ProjectReturnedHome, &view);
+    view.run.jobs.Set(ProjectJob::CloseProject);
+    return true;
 }
-
-} // namespace
 
 void SwitchBackToHome(CProject& project, const QString& homePath)
 {
@@ -287,6 +288,8 @@ void SwitchBackToHome(CProject& project, const QString& homePath)
     project.run.jobs.Set({ProjectJob::RefreshTitles, ProjectJob::SaveProjectFile, ProjectJob::ReloadDAF});
 }
 
+} // namespace
+
 bool CombineWithHomeProject(CProject& project, const QString& homePath, bool silent)
 {
     if (!FileExists(homePath) || !OpenFileShared(homePath, OpenMode::Append))
@@ -299,6 +302,8 @@ bool CombineWithHomeProject(CProject& project, const QString& homePath, bool sil
             ServiceMessage(*objection);
         return false;
     }
+    if (project.IsRemoteView())
+        return LetServerReturn(project, homePath);
     if (!FitsDataAtHome(project, *home)) {
         if (!silent)
             ServiceMessage(text::ChannelsDiffer);
@@ -316,10 +321,7 @@ bool CombineWithHomeProject(CProject& project, const QString& homePath, bool sil
         const std::scoped_lock lock(project.events.lock);
         BringSideFilesHome(project, *home);
         BringBatchFileHome(project, *home);
-        if (project.IsRemoteView())
-            LetServerSwitchBack(project, homePath);
-        else
-            SwitchBackToHome(project, homePath);
+        SwitchBackToHome(project, homePath);
     }
     if (arrived && !silent)
         TheAuditTrail().LogProjectAction(AuditAction::ProjectReturnedHome, &project);
