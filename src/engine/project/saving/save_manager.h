@@ -69,7 +69,7 @@ public:
     /// Tests whether the configured alternative saving directory can be written, and remembers the answer. Called at
     /// start-up and when that setting changes.
     bool TestAlternativeDirectory();
-    /// Switched on, and found writable by that test.
+    /// Switched on, and writable at that test or now.
     bool CanUseAlternativeDirectory() const;
 
     std::size_t PendingCount();
