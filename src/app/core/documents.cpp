@@ -8,8 +8,6 @@
 #include "common/format.h"
 #include "common/log/service_message.h"
 #include "common/prompts.h"
-#include "common/system/gui_call.h"
-#include "common/system/program_folders.h"
 #include "common/system/program_state.h"
 #include "common/system/registry.h"
 #include "common/texts.h"
@@ -17,6 +15,7 @@
 #include "engine/hooks/remote_client.h"
 #include "engine/project/lifecycle/project_lifecycle.h"
 #include "engine/project/lifecycle/project_lookup.h"
+#include "engine/project/lifecycle/project_prompts.h"
 #include "engine/project/model/interfaces/project_views.h"
 #include "engine/project/model/open_projects.h"
 #include "engine/project/model/project.h"
@@ -41,21 +40,6 @@ QStringList RecentFilesWithout(const QString& path)
     QStringList files = RecentFiles();
     files.removeIf([&](const QString& file) { return file.compare(path, Qt::CaseInsensitive) == 0; });
     return files;
-}
-
-/// The file to open: the project's own or, if the user wants, its newer local copy. Nothing when cancelled.
-std::optional<QString> CheckLocalProjectCopy(const QString& path)
-{
-    const QString copy = JoinPath(GetProgramFolders().localConfig, GetFileBaseName(path) + ".LOC");
-    // The service has nobody to ask, and a client is not here.
-    if (IsServiceMode() || WorkForOthers::IsOn() || !FileExists(copy) ||
-        GetFileTimeValue(copy) <= GetFileTimeValue(path))
-        return path;
-    const RequestResult answer =
-        ShowRequestDialog(text::ZelkMessage, text::LocalConfigurationFound, text::OriginalButton, text::Local);
-    if (answer == REQ_CANCEL)
-        return std::nullopt;
-    return answer == REQ_YES ? path : copy;
 }
 
 /// While only one project may be open, the idle one makes way.

@@ -11,9 +11,6 @@ inline constexpr Text AlreadyStarted{
     1456, "ZELK has already been started! Please check also other active RDP connections or sessions"};
 inline constexpr Text NoActiveInstrument{1477, "No active instrument found in the device manager!"};
 inline constexpr Text QuitQuestion{1555, "Quit ZELK?"};
-inline constexpr Text LocalConfigurationFound{
-    1575, "For this project ZELK found a local configuration file. Which should be loaded?"};
-inline constexpr Text OriginalButton{1576, "Original"};
 inline constexpr Text RemoteConnectionStillActive{1650, "A remote connection is still active!"};
 inline constexpr Text SmartQuitQuestion{1849, "Quit program and restart projects at next ZELK startup?"};
 inline constexpr Text EresWithoutAdministrator{
