@@ -1,10 +1,12 @@
 #include "engine/acquisition/manager/reference_result.h"
 
 #include "common/busy.h"
+#include "common/connector.h"
 #include "common/log/service_message.h"
 #include "common/texts.h"
 #include "common/time/clock.h"
 #include "engine/acquisition/engine/zel.h"
+#include "engine/hooks/remote_server.h"
 #include "engine/project/file/project_file.h"
 #include "engine/project/math/zero_measurement.h"
 #include "engine/project/model/project.h"
@@ -44,4 +46,7 @@ void FinishReferenceMeasurement(CProject& project)
     references.selected = static_cast<int>(references.records.size()) - 1;
     ReadZeroMeasurement(project);
     SaveConfiguration(project);
+    // Views at clients read it as they open.
+    Connected<RemoteServer>().ZServNotifyConfigChanged(project);
+    Connected<RemoteServer>().ZServNotifyProjectClosed(project);
 }
