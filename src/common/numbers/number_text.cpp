@@ -8,6 +8,8 @@
 #include <QVarLengthArray>
 
 #include <algorithm>
+#include <array>
+#include <charconv>
 
 namespace {
 
@@ -104,7 +106,12 @@ QString FormatTrimmedDouble(double value, int precision)
 
 QString FloatToString(float value)
 {
-    return Format("%g", value);
+    // "%g" has six digits, which are too few for the reading of a meter.
+    constexpr float FirstThatLosesDigits = 1'000'000;
+    if (!(std::abs(value) >= FirstThatLosesDigits))
+        return Format("%g", value);
+    std::array<char, 20> digits;
+    return QString::fromLatin1(digits.data(), std::to_chars(digits.begin(), digits.end(), value).ptr - digits.data());
 }
 
 QString IntToString(int value)

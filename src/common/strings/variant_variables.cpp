@@ -6,6 +6,7 @@
 #include <QDateTime>
 
 #include <algorithm>
+#include <cmath>
 
 namespace {
 
@@ -20,6 +21,7 @@ auto FindVariable(auto& variables, QStringView name)
 
 QString VariantToString(const QVariant& value)
 {
+    constexpr double FirstThatLosesDigits = 1'000'000;
     switch (value.typeId()) {
     case QMetaType::UChar:
     case QMetaType::Short:
@@ -30,7 +32,7 @@ QString VariantToString(const QVariant& value)
         return QString::number(value.toLongLong());
     case QMetaType::Float:
     case QMetaType::Double:
-        return Format("%g", value.toDouble());
+        return Format(std::abs(value.toDouble()) < FirstThatLosesDigits ? "%g" : "%.15g", value.toDouble());
     case QMetaType::QDateTime:
         return FormatDateTime(SystemTimeToTimeValue(value.toDateTime()));
     case QMetaType::QString:

@@ -2,6 +2,7 @@
 
 #include "common/files/paths.h"
 #include "common/format.h"
+#include "common/numbers/stored_number.h"
 #include "common/strings/identifiers.h"
 #include "engine/project/model/project.h"
 
@@ -56,7 +57,7 @@ QString BuildCloudValues(const CloudProject& project, const MeanRow& row)
     for (std::size_t position = 0; position < project.channelIds.size(); ++position) {
         const std::optional<double> mean = row.means.at(position);
         message += Format("C%d\n%s\n", project.channelIds[position],
-                          mean ? Format("%g", static_cast<float>(*mean)) : QStringLiteral("null"));
+                          mean ? StoredNumber(static_cast<float>(*mean), "%g") : QStringLiteral("null"));
     }
     return message;
 }

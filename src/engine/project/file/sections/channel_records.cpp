@@ -1,6 +1,7 @@
 #include "engine/project/file/sections/sections.h"
 
 #include "common/format.h"
+#include "common/numbers/number_text.h"
 #include "engine/project/file/sections/file_versions.h"
 #include "engine/project/file/sections/stored_decimals.h"
 
@@ -78,7 +79,7 @@ void ReadLevel(SectionReader& in, AlarmLevelSettings& level)
     if (lines.hasLimitText)
         in.TextLine(level.valueText);
     else
-        level.valueText = Format("%g", lines.numericLimit);
+        level.valueText = FloatToString(lines.numericLimit);
     if (lines.delayLineCount > 0)
         in.TextLine(level.delayText);
     else

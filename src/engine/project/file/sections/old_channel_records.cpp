@@ -2,10 +2,11 @@
 
 #include "engine/project/file/sections/sections.h"
 
-#include "common/format.h"
+#include "common/numbers/number_text.h"
 #include "engine/project/events/channel_events.h"
 #include "engine/project/file/sections/file_versions.h"
 #include "engine/project/file/sections/stored_decimals.h"
+#include "platform/code_page.h"
 
 #include <cmath>
 #include <span>
@@ -81,7 +82,7 @@ void ConvertLimit(Channel& channel, int level, AlarmType type, float limit)
         return;
     channel.settings.levels[level].enabled = true;
     channel.settings.levels[level].type = type;
-    channel.settings.levels[level].valueText = Format("%g", limit);
+    channel.settings.levels[level].valueText = FloatToString(limit);
 }
 
 /// The oldest files chose between text, graphic and both.
@@ -152,7 +153,7 @@ void ConvertLevelRun(ByteReader& reader, std::span<AlarmLevelSettings> levels)
     for (AlarmLevelSettings& level : levels)
         level.type = static_cast<AlarmType>(reader.Get<std::uint8_t>());
     for (AlarmLevelSettings& level : levels)
-        level.valueText = Format("%g", reader.Get<float>());
+        level.valueText = FloatToString(reader.Get<float>());
     for (AlarmLevelSettings& level : levels)
         level.colour = reader.Get<Color>();
     for (AlarmLevelSettings& level : levels)
