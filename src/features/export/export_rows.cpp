@@ -164,7 +164,8 @@ void ExportRows::TakeScan()
         const ComputedValue& value = m_reader.Value(column.number - 1);
         if (!IsStatusValid(value.status))
             continue;
-        if (m_thins)
+        // The mean of a counter's readings is none of them.
+        if (m_thins || column.whole)
             column.sum = column.weight = 0;
         column.sum += static_cast<float>(value.value) * weight;
         column.weight += weight;
