@@ -5,9 +5,12 @@
 #include "common/strings/exported_text.h"
 #include "common/texts.h"
 #include "engine/project/lifecycle/texts.h"
+#include "engine/project/model/channels/channel_ops.h"
 #include "engine/project/model/project.h"
 #include "engine/project/scan/time_base.h"
 #include "features/analysis/statistics/texts.h"
+
+#include <cmath>
 
 namespace {
 
@@ -128,8 +131,13 @@ QString StatisticCellText(const MultiFramePrintJob& job, const Channel& channel,
     if (const std::optional<QString> label = LabelOf(channel, column))
         return *label;
     const std::optional<double> value = ValueOf(job.ResultOf(channel), column);
-    return value ? FormatMeasurementValueString(*value, StatisticValueWidth(job), DecimalsOf(job, channel))
-                 : Format("  %s  ", NoValueText);
+    if (!value)
+        return Format("  %s  ", NoValueText);
+    // The deviation is much smaller than the values, and would be "0.0E6". More than nine digits do not fit.
+    constexpr double FirstTooWide = 1e9;
+    const bool asChannel = column != StandardDeviation && std::abs(*value) < FirstTooWide;
+    return FormatMeasurementValueString(*value, StatisticValueWidth(job), DecimalsOf(job, channel),
+                                        asChannel ? GetFormatFlags(channel) : ValueFormat::AutomaticExponent);
 }
 
 QString StatisticCellTime(const CProject& project, const ChannelStatistic& result, StatisticColumn column)
