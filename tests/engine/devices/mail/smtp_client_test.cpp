@@ -58,7 +58,7 @@ TEST(Mail, ReachesAServerWithStartTlsAndLogin)
     for (QDirIterator files(TestFolder(), QDir::Files); files.hasNext();)
         trace += ReadTestFile(files.next());
     EXPECT_TRUE(trace.contains("Sending AUTH LOGIN"));
-    EXPECT_FALSE(trace.contains("secret-") || trace.contains(MailServer::Password.toLatin1().toBase64()));
+    EXPECT_FALSE(trace.contains("cret-") || trace.contains(MailServer::Password.toLatin1().toBase64()));
     SetTraceLevel(TraceLevelOff);
 }
 
