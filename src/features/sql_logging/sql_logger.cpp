@@ -97,15 +97,15 @@ bool SqlLogger::IsStalled(CProject& project, SqlConnection& connection)
         return false;
     // A changed configuration may write to other tables.
     if (!project.run.serviceJobs.Has(ServiceJob::StartSqlLogging)) {
-        auto& [statement, since, triedAt] = stall->second;
+        auto& [what, since, triedAt] = stall->second;
         if (GetPerformanceSeconds() - triedAt < SqlRetrySeconds)
             return true;
-        const bool resumes = connection.Resume(statement);
+        const bool resumes = connection.Resume(what);
         triedAt = GetPerformanceSeconds();
-        if (!resumes && !IsHopeless(statement, triedAt - since))
+        if (!resumes && !IsHopeless(what.statement, triedAt - since))
             return true;
         if (!resumes)
-            connection.GiveUp(statement);
+            connection.GiveUp(what.statement);
         // The statement may have been one of the table check.
         project.run.serviceJobs.Set(ServiceJob::StartSqlLogging);
     }
@@ -115,8 +115,8 @@ bool SqlLogger::IsStalled(CProject& project, SqlConnection& connection)
 
 void SqlLogger::NoteStall(const CProject& project, SqlConnection& connection)
 {
-    if (std::optional<SqlText> statement = connection.TakeStalled())
-        m_stalls[project.settings.guid] = {std::move(*statement), GetPerformanceSeconds()};
+    if (std::optional<SqlStall> stall = connection.TakeStalled())
+        m_stalls[project.settings.guid] = {std::move(*stall), GetPerformanceSeconds()};
 }
 
 void SqlLogger::Serve(CProject& project, int index, const std::stop_token& stop)

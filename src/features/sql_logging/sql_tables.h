@@ -50,6 +50,7 @@ private:
     bool NeedsNarrowMeans() const;
     void WriteWhatHasRoom(const SqlFields& fields);
     void NarrowUnusedTable(const SqlFields& fields);
+    bool StallForLackOfARight(const QString& table, const SqlStall& stall);
     void CreateOrExtend(const QString& table, const SqlFields& wanted);
     SqlFields FieldsMissingIn(const QStringList& columns, const SqlFields& wanted) const;
     /// A name that is taken would make the database reject the whole table or row.
