@@ -33,6 +33,8 @@ LoginDecision LoginGuard::Check(const LoginAttempt& attempt, const QString& addr
     if (PauseLeft(attempt.name, address) > 0)
         return {LoginResult::WrongPassword};
     const LoginDecision decision = CheckLogin(attempt);
+    if (decision.isUnjudged)
+        return decision;
     std::unique_lock lock(m_lock);
     if (decision.IsAccepted()) {
         m_failures.erase(KeyOf(attempt.name, address));
