@@ -26,6 +26,7 @@ private:
     /// Both leave the connection alone for half a minute after a failure.
     bool Login(int index, const std::stop_token& stop);
     bool Upload(int index, const QString& message);
+    void NoteFailure(int index);
 
     bool UploadDueMessages(CProject& project, int index, const std::stop_token& stop);
     void UploadCloudHistory(CProject& project, const std::stop_token& stop);
