@@ -67,6 +67,8 @@ SMSDialog::SMSDialog(AlarmActionInfo& action) : XDialog("SMS")
         .MultiLine(IdMessage, "Message:", action.text)
         .Required("You have to enter a message!")
         .MaxLength(MaxMessageLength);
+    Body().Label(
+        "The SMS begins with the alarm's data, about 100 characters. A GSM modem sends no more than 160 in all.");
 }
 
 DialogAlarmScript::DialogAlarmScript(AlarmActionInfo& action) : XDialog("Alarm script")
