@@ -11,6 +11,7 @@
 #include "common/strings/string_lists.h"
 #include "common/time/time_text.h"
 #include "engine/acquisition/engine/zel.h"
+#include "engine/settings/messages/messages.h"
 #include "features/alarms/actions/image_export_queue.h"
 #include "features/alarms/actions/paint/thermal_renderer.h"
 #include "platform/file_error.h"
@@ -101,6 +102,7 @@ private:
         } else if (!m_failing.contains(folder)) {
             const QString reason = FormatErrorText(platform::LastErrorCode());
             WriteLogLine(Format("Pictures cannot be saved as %s: %s", path, reason));
+            AddDeviceMessage(MessageKind::DiskWriteError, path);
             m_failing.insert(folder);
         }
     }

@@ -5,6 +5,7 @@
 #include "common/files/files.h"
 #include "features/alarms/actions/action_manager.h"
 #include "features/alarms/actions/paint/thermal_renderer.h"
+#include "support/logged_messages.h"
 #include "support/mounted_drive.h"
 #include "support/test_clock.h"
 #include "support/test_folder.h"
@@ -67,6 +68,7 @@ TEST_F(ImageExport, PaintsImageAndStampIntoEveryTargetThatCanBeReached)
     const QImage plain = Export(image);
     ASSERT_EQ(plain.size(), QSize(250, 170));
     EXPECT_TRUE(ReadFileToBuffer(TestPath("a.jpg")).startsWith("\x89PNG"));
+    EXPECT_EQ(LoggedMessageKinds(), std::vector{MessageKind::DiskWriteError});
     EXPECT_EQ(plain.pixelColor(30, 50), Qt::red);
     EXPECT_EQ(plain.pixelColor(249, 169), Qt::white);
     EXPECT_FALSE(prepared.back().fixedScale);
