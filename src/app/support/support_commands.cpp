@@ -18,6 +18,7 @@
 #include "common/time/time_text.h"
 #include "engine/devices/ports/network.h"
 #include "engine/settings/files/file_selection.h"
+#include "engine/settings/messages/messages.h"
 #include "engine/settings/startup/program_paths.h"
 #include "engine/settings/startup/startup_settings.h"
 #include "platform/code_page.h"
@@ -123,7 +124,7 @@ void CreateSupportArchive()
     const QString archiver = FindArchiver();
     if (archiver.isEmpty() ||
         !StartHiddenProcess(archiver, QStringList{"a", ToNativePath(archive)} + SupportArchiveFiles()))
-        WriteLogLine("Support archive: the archiver 7z could not be started");
+        AddDeviceMessage(MessageKind::SystemInformation, "Support archive: the archiver 7z could not be started");
 }
 
 void WriteSystemReport()
