@@ -31,6 +31,8 @@ public:
     ~DialogWITSDevice() override;
 
 protected:
+    /// A server uses none of them.
+    bool CheckInterface() override { return m_settings.mode == WITSMode::Server || DeviceDialog::CheckInterface(); }
     void StoreSettings() override;
     void OnCancel() override;
 

@@ -107,6 +107,7 @@ TEST_F(WITSDialog, ItemsComeFromTheCatalogue)
 {
     Settings().readItems = {{.code = 110}};
     Settings().writeItems = {{.code = 108}, {.code = 120}};
+    const int other = WireToTcp(engine.devices.Add(DeviceType::WITS, 0), peer);
     user.OnDialog([](QWidget& dialog) {
             Control<XTabCtrl>(dialog, Dialog::IdTabs).setCurrentIndex(1);
             ClickCellAt(Control<XListCtrl>(dialog, Dialog::IdItems), 0, Column::Number);
@@ -128,7 +129,9 @@ TEST_F(WITSDialog, ItemsComeFromTheCatalogue)
     EXPECT_THAT(Codes(Settings().writeItems), ElementsAre(109, 120, 121));
     ASSERT_TRUE(Settings().running.server);
     EXPECT_EQ(Settings().running.server->Port(), 20123);
+    EXPECT_TRUE(prompts.shown.isEmpty()) << "a server does not use the interface that another device has, too";
 
+    GetDevice(other).active = false;
     user.OnDialog([](QWidget& dialog) {
         Click(dialog, Dialog::IdClient);
         Click(dialog, IdOk);
