@@ -164,7 +164,7 @@ bool ParseRangeList(QStringView text, std::vector<std::uint8_t>& selection, int 
 
         int last = first;
         if (text.front() == '-') {
-            text = text.mid(1);
+            text = text.mid(1).trimmed();
             const QStringView end = TakeWhile(text, [](QChar c) { return IsAsciiLetterOrDigit(c.unicode()); });
             if (end.isEmpty())
                 break;

@@ -106,6 +106,7 @@ TEST(NumberLists, SelectLines)
         std::vector<unsigned> lines;
     } cases[] = {
         {"1-3,5", false, true, {1, 2, 3, 5}},
+        {"1 - 3, 5", false, true, {1, 2, 3, 5}},
         {"3-1", false, true, {}},
         {"0", false, false, {}},
         {"0", true, true, {1}},
