@@ -98,6 +98,11 @@ QString ReplaceFileExtension(const QString& path, const QString& extension)
     return stem.isEmpty() || !extension.startsWith('.') ? stem + '.' + extension : stem + extension;
 }
 
+QString WithFileExtension(const QString& path, const QString& extension)
+{
+    return path.endsWith(extension, Qt::CaseInsensitive) ? path : path + extension;
+}
+
 QString ReplaceFileDirectory(const QString& path, const QString& folder)
 {
     return JoinPath(folder, NamePart(path));

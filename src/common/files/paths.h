@@ -21,6 +21,8 @@ QString GetFileExtension(const QString& path);
 [[nodiscard]] QString RemoveFileExtension(const QString& path);
 /// The extension may be given with or without its dot.
 [[nodiscard]] QString ReplaceFileExtension(const QString& path, const QString& extension);
+/// Adds the extension, given with its dot, unless the path ends in it. In "Line 2.1" the dot belongs to the name.
+[[nodiscard]] QString WithFileExtension(const QString& path, const QString& extension);
 [[nodiscard]] QString ReplaceFileDirectory(const QString& path, const QString& folder);
 /// Upper-cases the path and replaces `oldPrefix` in it by the folder, or the whole folder part when it is not there.
 [[nodiscard]] QString ReplaceDirectoryPrefix(const QString& path, const QString& oldPrefix, const QString& folder);

@@ -148,8 +148,11 @@ TEST_F(DataOperations, ReuploadRangesMergeAndDottedNamesAreRefused)
     WidenReupload(*project, pending, {100, 300});
     EXPECT_EQ(std::pair(pending.first, pending.last), std::pair(100.0, 400.0));
 
-    prompts.files = {{TestPath("a.b.pro")}};
-    EXPECT_EQ(SelectProjectFileToSave(), "");
+    // The second one would share the files of a project "a".
+    for (const char* name : {"a.b.pro", "a.2"}) {
+        prompts.files = {{TestPath(name)}};
+        EXPECT_EQ(SelectProjectFileToSave(), "");
+    }
 }
 
 } // namespace

@@ -8,6 +8,7 @@
 #include "common/prompts.h"
 #include "common/system/program_folders.h"
 #include "engine/project/dataops/texts.h"
+#include "engine/project/file/file_names.h"
 #include "engine/project/file/follow_up_files.h"
 #include "engine/project/lifecycle/project_lookup.h"
 #include "engine/settings/files/texts.h"
@@ -88,9 +89,14 @@ QString SelectProjectFileToSave(std::optional<Text> title, const QString& initia
                             .pattern = "*.pro",
                             .defaultExtension = "pro",
                             .initialName = initialName};
-    QString path = ChooseFile(prompt);
+    // "Oven.2" would share the files of the project "Oven".
+    const auto choose = [&prompt] {
+        const QString path = ChooseFile(prompt);
+        return path.isEmpty() ? path : WithFileExtension(path, ProjectFileExtension);
+    };
+    QString path = choose();
     while (!path.isEmpty() && !MayWriteProject(path))
-        path = ChooseFile(prompt);
+        path = choose();
     if (!GetFileBaseName(path).contains('.'))
         return path;
     ServiceMessage(text::NoDotInFileName);
