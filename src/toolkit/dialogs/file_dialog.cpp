@@ -159,18 +159,14 @@ bool KeepsExtension(const FilePrompt& prompt, const QString& path)
     return extensions.isEmpty() || extensions.contains(QFileInfo(path).suffix(), Qt::CaseInsensitive);
 }
 
-/// As in "Hall 30.12", which has no extension.
-bool EndsInNumber(const QString& path)
-{
-    bool isNumber = false;
-    QFileInfo(path).suffix().toULongLong(&isNumber);
-    return isNumber;
-}
-
 QString WithExtension(const FilePrompt& prompt, const QString& path)
 {
-    const QString extension = Extensions(prompt).value(0);
-    return extension.isEmpty() || QFileInfo(path).fileName().contains('.') ? path : path + '.' + extension;
+    const QFileInfo file(path);
+    bool isPartOfName = false; // as in "Hall 30.12" and "Dr. Miller"
+    file.suffix().toULongLong(&isPartOfName);
+    isPartOfName |= file.suffix().contains(u' ');
+    const bool hasExtension = file.fileName().contains('.') && !isPartOfName;
+    return hasExtension || KeepsExtension(prompt, path) ? path : path + '.' + Extensions(prompt).first();
 }
 
 bool ConfirmsReplacing(const QString& path)
@@ -280,7 +276,7 @@ QStringList RunFileDialog(const FilePrompt& prompt, QWidget* parent)
         return paths;
     const QString path = WithExtension(prompt, paths.first());
     const bool isSecure = ownDialog && mode != SecureFileDialogMode::Off;
-    const bool replacesRestricted = !HasFullAccess() && QFileInfo::exists(path) && !EndsInNumber(path);
+    const bool replacesRestricted = !HasFullAccess() && QFileInfo::exists(path);
     if ((isSecure || replacesRestricted) && !KeepsExtension(prompt, path)) {
         ShowMessage(text::SystemMessage, text::ExtensionChangeNotAllowed);
         return {};

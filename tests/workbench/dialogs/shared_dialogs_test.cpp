@@ -211,12 +211,14 @@ TEST(SharedDialogs, TheSecureFileDialogChangesNoFilesAndNoExtension)
         dynamic_cast<QDialog&>(window).accept();
     };
     DialogDriver user;
-    for (const char* other : {"project.txt", "Hall 30.12"}) {
-        user.OnDialog(accept).OnMessage("Changes to file extension not allowed!");
-        EXPECT_EQ(SelectFile(TestFolder(), "Projects", "pro", FileUse::Save, other), "");
+    user.OnDialog(accept).OnMessage("Changes to file extension not allowed!");
+    EXPECT_EQ(SelectFile(TestFolder(), "Projects", "pro", FileUse::Save, "project.txt"), "");
+    for (const QString& name : {"x", "Hall 30.12", "Dr. Miller"}) {
+        user.OnDialog(accept);
+        EXPECT_EQ(SelectFile(TestFolder(), "Projects", "pro", FileUse::Save, name), TestPath(name + ".pro"));
     }
     user.OnDialog(accept);
-    EXPECT_EQ(SelectFile(TestFolder(), "Projects", "pro", FileUse::Save, "x"), TestPath("x.pro"));
+    EXPECT_EQ(SelectFile(TestFolder(), "Setup files", "700", FileUse::Save, "Hall.700"), TestPath("Hall.700"));
 }
 
 TEST(SharedDialogs, AProjectDialogTearsNoProjectApart)
@@ -289,7 +291,7 @@ TEST(SharedDialogs, AnExportReplacesNothingOfAProject)
         EXPECT_EQ(SelectFile(TestFolder(), "Text", "txt", FileUse::Save, "report"), "");
     }
     enter("Hall 30.12");
-    EXPECT_EQ(SelectFile(TestFolder(), "Text", "txt", FileUse::Save, "report"), TestPath("Hall 30.12"));
+    EXPECT_EQ(SelectFile(TestFolder(), "Text", "txt", FileUse::Save, "report"), TestPath("Hall 30.12.txt"));
 
     SetLoginSession({.loggedIn = true, .administratorSlot = 0});
     for (const char* file : {"oven.pro", "oven~2026_05.dat", "oven_1.baf"})
