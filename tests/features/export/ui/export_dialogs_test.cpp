@@ -166,7 +166,8 @@ TEST_F(ExportDialogs, AutomationSettingsAreTakenOnOkAndMarkedByWhatChanged)
     const Connection<WindowLayouts> connection(layouts);
     AutomationSettings& settings = project->settings.automation;
     settings.graphicPrints[PrintAtAutoFile].windowLayout = "Main\t1";
-    std::vector<CVImageExportInfo> images{{TestDeviceId, {.fileName = "cam.bmp"}}};
+    std::vector<CVImageExportInfo> images{{TestDeviceId, {.fileName = "cam.bmp"}},
+                                          {TestDeviceId, {.fileName = "oven.bmp"}}};
     const auto edit = [&] { return RunAutomationSheet({*project, *project, true}, images); };
     const auto showPage = [](QWidget& sheet, int page) { dynamic_cast<XPropertySheet&>(sheet).SetActivePage(page); };
 
@@ -208,6 +209,7 @@ TEST_F(ExportDialogs, AutomationSettingsAreTakenOnOkAndMarkedByWhatChanged)
                 Click(page, id);
             Type(page, IdFile, "live.csv");
             Choose(page, IdDelimiter, "9 Tab");
+            TypeIntoCell(Control<XListCtrl>(page, IdImages), 1, 3, "Oven $D.$M.$Y");
             ClickCellAt(Control<XListCtrl>(page, IdImages), 0, 2, true);
 
             showPage(sheet, 2);
@@ -236,5 +238,6 @@ TEST_F(ExportDialogs, AutomationSettingsAreTakenOnOkAndMarkedByWhatChanged)
                 testing::AllOf(testing::HasSubstr("1088,1,1,0,0,0\n16,1,0.1,0\n1,1,9,0,1,0,0\r\nlive.csv\r\n"),
                                testing::HasSubstr("1,0,0,0,0,0\nbefore.vbs\n")));
     EXPECT_EQ(images[0].settings.fileName, "cam.jpg");
+    EXPECT_EQ(images[1].settings.fileName, "Oven $D.$M.$Y.bmp");
     EXPECT_EQ(images[0].settings.scaling, 400);
 }

@@ -4,6 +4,7 @@
 #include "common/format.h"
 #include "common/texts.h"
 #include "engine/devices/table/device_table.h"
+#include "engine/project/dataops/project_files.h"
 #include "engine/project/recording/texts.h"
 #include "engine/settings/files/file_selection.h"
 #include "features/export/texts.h"
@@ -26,6 +27,13 @@ std::vector<ChoiceItem> DelimiterChoices()
         choices.emplace_back(Format(code == '\t' ? "%d Tab" : named ? "%d  %c" : "%d", code, code), code);
     }
     return choices;
+}
+
+/// What else stands behind a dot may be a part of the time, as in "Oven $D.$M.$Y".
+QString WithoutPictureExtension(const QString& file)
+{
+    return HasExtension(file, {"bmp", "jpg", "jpeg", "png", "tif", "tiff", "gif", "ico"}) ? RemoveFileExtension(file)
+                                                                                          : file;
 }
 
 class AutomationExportListCtrl : public XListCtrl {
@@ -55,10 +63,9 @@ public:
         for (int row = 0; row < GetItemCount(); ++row) {
             ImageExportSettings& settings = m_images[row].settings;
             settings.exportFlags.Assign(ImageExportFlag::EachScan, IsCellChecked(row, ExportColumn));
-            settings.fileName = GetCellText(row, FileColumn);
+            settings.fileName = WithoutPictureExtension(GetCellText(row, FileColumn));
             if (!settings.fileName.isEmpty())
-                settings.fileName = RemoveFileExtension(settings.fileName) +
-                                    (settings.format == ImageFileFormat::Jpg ? ".jpg" : ".bmp");
+                settings.fileName += settings.format == ImageFileFormat::Jpg ? ".jpg" : ".bmp";
         }
     }
 
