@@ -37,6 +37,8 @@ struct LogPaths {
     QString startupTrace;
     QString log;
     QString report;
+
+    bool operator==(const LogPaths&) const = default;
 };
 
 struct LogState {
@@ -48,6 +50,7 @@ struct LogState {
     std::mutex mutex;
     std::vector<int> categories;
     LogPaths paths;
+    LogPaths wanted; ///< in the log folder, also while that cannot be written
     QByteArray prefix;
     QByteArray buffer;
     QByteArray mirror;
@@ -139,6 +142,17 @@ bool CanAppendTo(const QString& path)
     return File(path, OpenMode::Append).IsOpen();
 }
 
+/// A drive that was missing at the start may be there by now.
+void ReturnToLogFolder()
+{
+    std::unique_lock lock(State().mutex);
+    const LogPaths wanted = State().wanted;
+    const bool isAway = State().paths != wanted;
+    lock.unlock();
+    if (isAway && CanAppendTo(wanted.trace) && CanAppendTo(wanted.log))
+        SetPaths(wanted);
+}
+
 } // namespace
 
 void WriteLogLine(const QString& text)
@@ -186,6 +200,7 @@ void WriteTraceText(const QString& text)
 void WriteTraceFile(QByteArrayView bytes)
 {
     const std::scoped_lock lock(State().fileMutex);
+    ReturnToLogFolder();
     const QString path = TraceFilePath();
     if (path.isEmpty())
         return;
@@ -241,10 +256,11 @@ void SetTracePrefix(const QString& prefix)
 void SetLogFiles(const QString& folder, const QString& fileNamePrefix)
 {
     const QString base = JoinPath(ApplyPathSubstitutions(folder), fileNamePrefix);
-    SetPaths({.trace = base + "log.txt",
-              .startupTrace = base + "logstartup.txt",
-              .log = base + "log2.txt",
-              .report = base + "report.txt"});
+    const std::scoped_lock lock(State().mutex);
+    State().wanted = State().paths = {.trace = base + "log.txt",
+                                      .startupTrace = base + "logstartup.txt",
+                                      .log = base + "log2.txt",
+                                      .report = base + "report.txt"};
 }
 
 void CheckLogFiles()

@@ -47,7 +47,7 @@ void FlushTraceBuffer(bool force);
 /// Stands between the time stamp and the text of every trace line.
 void SetTracePrefix(const QString& prefix);
 void SetLogFiles(const QString& folder, const QString& fileNamePrefix);
-/// Falls back to files in the temporary folder when the log folder cannot be written.
+/// Falls back to files in the temporary folder until the log folder can be written.
 void CheckLogFiles();
 /// While on, buffered lines are copied; switching off writes the copy to the start-up trace file.
 void SetTraceMirror(bool on);

@@ -102,7 +102,7 @@ TEST_F(Log, ANewDayStartsANewFileAndDeletesOldOnes)
               "zelklog20241101.txt zelklog20241224.txt zelklog20241225.txt zelkreport.txt");
 }
 
-TEST_F(Log, TheFallbackDeletesNothingOfAParentFolder)
+TEST_F(Log, TheFallbackDeletesNothingOfAParentFolderAndEndsWithTheOutage)
 {
     WriteAged("logbook.txt", 100);
     WriteAged("logs/prgerror.txt", 100);
@@ -114,6 +114,11 @@ TEST_F(Log, TheFallbackDeletesNothingOfAParentFolder)
     EXPECT_EQ(LogFilePath(), TestPath("logs/prgcrash.txt"));
     EXPECT_EQ(ReadTestFile(TestPath("logs/prgerror.bak")), "old");
     EXPECT_TRUE(QFile::exists(TestPath("logbook.txt")));
+
+    QDir(TestFolder()).mkdir("missing");
+    WriteTraceFile("back");
+    EXPECT_TRUE(QFile::exists(TestPath("missing/zelklog20241224.txt")));
+    EXPECT_EQ(LogFilePath(), TestPath("missing/zelklog2.txt"));
 }
 
 TEST_F(Log, StartUpLinesGetAFileOfTheirOwn)
