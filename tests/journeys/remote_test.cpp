@@ -450,6 +450,9 @@ TEST_F(RemoteLink, AClientMakesStartsChangesAndStopsAProjectOnTheServer)
             }
         }
         EXPECT_EQ(list.GetCellText(0, 0), "..");
+        Type(dialog, DialogFileRequester::IdFileName, "Oven.2");
+        Click(dialog, IdOk);
+        EXPECT_TRUE(dialog.isVisible()); // it would take the place of "Oven"
         Type(dialog, DialogFileRequester::IdFileName, "Oven");
         Click(dialog, IdOk);
     });

@@ -8,6 +8,7 @@
 #include "common/time/time_text.h"
 #include "engine/project/file/file_names.h"
 #include "engine/project/recording/texts.h"
+#include "engine/settings/files/texts.h"
 #include "engine/texts.h"
 #include "features/remote/texts.h"
 #include "features/remote/wire/peer_path.h"
@@ -122,7 +123,7 @@ void DialogFileRequester::OnEnterDirectory()
 
 bool DialogFileRequester::OnValidate()
 {
-    const QString name = ReplaceFileExtension(m_name->text().trimmed(), ProjectFileExtension);
+    const QString name = WithFileExtension(m_name->text().trimmed(), ProjectFileExtension);
     const bool listed = std::ranges::any_of(
         m_rows, [&](const ServerFolderEntry& entry) { return entry.name.compare(name, Qt::CaseInsensitive) == 0; });
     resultPath = PathOf(name);
@@ -133,6 +134,10 @@ bool DialogFileRequester::OnValidate()
     }
     if (GetFileBaseName(name).isEmpty() || std::ranges::any_of(name, IsPathSeparator)) {
         ServiceMessage(text::InvalidInput);
+        return false;
+    }
+    if (GetFileBaseName(name).contains('.')) {
+        ServiceMessage(text::NoDotInFileName);
         return false;
     }
     return !listed ||
