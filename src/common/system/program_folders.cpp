@@ -41,8 +41,6 @@ void RegisterPathMacros()
 {
     const ProgramFolders folders = GetProgramFolders();
     QList<W_FileReplacementInfo> pairs = {
-        {"($EXEDIR)", WithoutTrailingSeparator(folders.program)},
-        {"($WORKDIR)", WithoutTrailingSeparator(folders.work)},
         {"($SCRIPTDIR)", folders.scripts},
         {"($LAYOUTDIR)", folders.layouts},
         {"($EXPORTDIR)", folders.exports},
@@ -53,6 +51,9 @@ void RegisterPathMacros()
         {"($MATHDIR)", folders.math},
         {"($BSDIR)", folders.batchSessions},
         {"($BDBDIR)", folders.batchDatabase},
+        // Last, as the other folders may be set by them: "($WORKDIR)/Projects".
+        {"($WORKDIR)", WithoutTrailingSeparator(folders.work)},
+        {"($EXEDIR)", WithoutTrailingSeparator(folders.program)},
     };
     for (const W_FileReplacementInfo& pair : folders.replacements) {
         if (folders.useReplacements && !pair.from.isEmpty())

@@ -58,7 +58,7 @@ TEST(Clock, FollowsTheWallClockThroughTheRepeatedHour)
 
 TEST(ProgramFolders, FillThePathMacros)
 {
-    ProgramFolders folders = {.program = "C:\\Bin\\", .projects = "D:\\Proj\\"};
+    ProgramFolders folders = {.program = "C:\\Bin\\", .work = "D:\\", .projects = "($WorkDir)\\Proj\\"};
     folders.replacements = {{{"D:", "E:"}, {"", "never"}, {"proj", "Plans"}}};
     SetProgramFolders(folders);
     EXPECT_EQ(ApplyPathSubstitutions("($exedir)|($PROJECTDIR)|($MATHDIR)"), "C:\\Bin|D:\\Proj\\|");
