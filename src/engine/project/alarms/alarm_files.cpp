@@ -135,7 +135,9 @@ QStringList ListAlarmFiles(const QString& path, TimeValue from, TimeValue to)
     std::multimap<FileMonth, QString> files;
     for (const platform::FileStatus& entry : *entries) {
         const std::optional<FileMonth> month = MonthOfSuffix(entry.name.mid(stem.size()));
-        if (!entry.isFolder && month && MayHoldAlarms(*month, from, to))
+        // For the pattern, a "?" in the project's name is any letter.
+        const bool isOwn = !entry.isFolder && entry.name.startsWith(stem, Qt::CaseInsensitive);
+        if (isOwn && month && MayHoldAlarms(*month, from, to))
             files.emplace(*month, folder + entry.name);
     }
     QStringList paths;

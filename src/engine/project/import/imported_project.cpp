@@ -29,6 +29,8 @@
 #include "engine/settings/files/texts.h"
 #include "engine/texts.h"
 
+#include <QRegularExpression>
+
 #include <algorithm>
 
 namespace {
@@ -49,8 +51,8 @@ bool IsBeingRecorded(const QString& projectPath)
 
 QString AskImportTarget(const QString& filePath)
 {
-    return SelectProjectFileToSave(
-        text::TargetProject, GetFileBaseName(filePath).replace(u'.', u'_').replace(u'~', u'_').replace(u'§', u'_'));
+    static const QRegularExpression refused(QStringLiteral("[.~§*?]"));
+    return SelectProjectFileToSave(text::TargetProject, GetFileBaseName(filePath).replace(refused, "_"));
 }
 
 bool CheckImportTarget(const QString& filePath, const QString& projectPath, ImportOptions options)

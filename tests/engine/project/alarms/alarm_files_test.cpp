@@ -54,6 +54,7 @@ TEST(AlarmFiles, ListingWidensTheRangeAndDeletingSparesOtherFiles)
                                               MakeTimeValue({.day = 31, .month = 3, .year = 2024})))
         listed.append(GetFileExtension(path));
     EXPECT_EQ(listed, (QStringList{"ALM", "alm2024_02", "alm2024_06"}));
+    EXPECT_TRUE(ListAlarmFiles(TestPath("Plan?.pro")).isEmpty());
 
     DeleteAlarmFiles(*rig.project);
     EXPECT_TRUE(GetAlarmFiles(*rig.project).isEmpty());

@@ -89,7 +89,8 @@ TEST(ProjectNamesakes, KeepTheirFilesAndCannotBeMadeAnew)
     EXPECT_EQ(QDir(TestPath("p")).entryList(QDir::Files, QDir::Name), others);
 
     ScriptedPrompts user;
-    user.files = {{TestPath("p/Oven.pro")}, {TestPath("p/A~b.pro")}, {TestPath("p/A§b.pro")}, {TestPath("p/A.pro")}};
+    for (const char* name : {"p/Oven.pro", "p/A~b.pro", "p/A§b.pro", "p/A?.pro", "p/A.pro"})
+        user.files.push_back({TestPath(name)});
     EXPECT_EQ(SelectProjectFileToSave(), TestPath("p/A.pro"));
 }
 

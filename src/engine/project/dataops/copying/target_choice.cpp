@@ -15,22 +15,23 @@
 #include "engine/settings/users/user_access.h"
 #include "platform/file_system.h"
 
+#include <algorithm>
 #include <numeric>
 
 namespace {
 
-constexpr char MarkInName[] = "Invalid filename (No '~' or '§' allowed)";
+constexpr char MarkInName[] = "Invalid filename (No '~', '§', '*' or '?' allowed)";
 constexpr char NameInOtherCase[] = "A project of this name already exists, spelled with other capital letters.";
 constexpr char DeleteLeftFiles[] =
     "%s\nThere is no project of this name, but there are still data of one. Delete them?";
 constexpr char SeemsTooLarge[] =
     "%s\nThe disk seems to have no room for the new data, and this project is deleted first. Go on?";
 
-/// The files of a project are found by its name, in any case and with such a mark behind it.
+/// The files of a project are found by its name, in any case and with "~" or "§" behind it.
 bool HasNameOfItsOwn(const QString& path)
 {
     const QString title = GetFileBaseName(path);
-    const bool hasMark = title.contains(u'~') || title.contains(u'§');
+    const bool hasMark = std::ranges::any_of(title, [](QChar letter) { return QStringView(u"~§*?").contains(letter); });
     if (!hasMark && !NamesakeProjects(path).HaveItsNameInOtherCase())
         return true;
     ServiceMessageText(hasMark ? MarkInName : NameInOtherCase);
