@@ -62,7 +62,9 @@ TEST(BatchJourney, AUserSetsUpASessionRunsABatchAndOpensItFromTheDatabase)
     PromptsWithFiles prompts;
     prompts.files = {program.example.Path("Demo.pro"), program.example.Path("plant.bms")};
 
-    user.OnDialog([](QWidget& sheet) {
+    const QString database = program.example.Path("Line 2.1");
+    user.OnDialog([&database](QWidget& sheet) {
+        Type(sheet, Sheet::IdDatabase, database);
         Click(sheet, Sheet::IdAddUnit);
         Choose(sheet, Sheet::IdBarSide, "Bottom");
         Control<QTabWidget>(sheet, Sheet::IdTabs).setCurrentIndex(1);
@@ -116,6 +118,7 @@ TEST(BatchJourney, AUserSetsUpASessionRunsABatchAndOpensItFromTheDatabase)
 
     QTreeView& list = Control<QTreeView>(frame, BatchDatabaseView::IdList);
     ASSERT_TRUE(QTest::qWaitFor([&] { return list.model()->rowCount() == 1; }, 30000));
+    EXPECT_TRUE(QFile::exists(database + ".bdb"));
     const QModelIndex row = list.model()->index(0, BatchListModel::InfoColumn);
     EXPECT_EQ(row.data(), "Flour: Rye");
     EXPECT_TRUE(QTest::qWaitFor([&] { return !frame.windowTitle().contains("Bread_1"); }, 5000))

@@ -60,7 +60,7 @@ void EditAutoFile(ConfigSession& session)
 {
     QString& database = session.editProject->settings.electronicRecords.database;
     if (Note(session, Dialogs().EditAutoFile(session.Access()), ChangeMark::AutoFile) && !database.isEmpty())
-        database = ReplaceFileExtension(database, BatchDatabaseExtension);
+        database = WithFileExtension(database.trimmed(), BatchDatabaseExtension);
 }
 
 void EditDataReduction(ConfigSession& session)

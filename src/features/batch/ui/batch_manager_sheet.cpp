@@ -294,7 +294,7 @@ bool BatchManagerSheet::OnValidate()
         if (text.trimmed().isEmpty())
             return Refuse(FindControl(*this, id), "Input must not be empty!");
     }
-    session.database = ReplaceFileExtension(session.database, "bdb");
+    session.database = WithFileExtension(session.database.trimmed(), ".bdb");
     for (int index = 0; session.HasUnit(index); ++index) {
         const BatchUnitInfo& unit = session.units[index];
         const auto sharesProject = [&](const BatchUnitInfo& other) {
