@@ -5,7 +5,17 @@
 #include "common/strings/characters.h"
 #include "common/strings/string_lists.h"
 
+#include <QRegularExpression>
+
 namespace {
+
+/// People also part numbers by semicolons and blanks, and put blanks around any separator.
+QString WithCommas(QStringView list)
+{
+    static const QRegularExpression comma(" ?[,;][ ,;]*|(?<=\\d) (?=\\d)");
+    static const QRegularExpression hyphen(" ?- ?");
+    return list.toString().simplified().replace(hyphen, "-").replace(comma, ",");
+}
 
 template <typename Number>
 QString JoinList(std::span<const Number> list, int offset)
@@ -89,7 +99,7 @@ QString JoinUIntRanges(std::span<const unsigned> list, bool twoDigits)
 std::vector<int> ParseIntList(QStringView text, int offset, int max, int min)
 {
     std::vector<int> list;
-    for (const QString& item : SplitString(text.toString().remove(' '), ',')) {
+    for (const QString& item : SplitString(WithCommas(text), ',')) {
         const qsizetype hyphen = item.indexOf('-');
         const std::int64_t first = LeadingInt(item);
         const std::int64_t last = hyphen > 0 ? LeadingInt(item.mid(hyphen + 1)) : first;
@@ -154,8 +164,9 @@ bool ParseRangeList(QStringView text, std::vector<std::uint8_t>& selection, int 
         return from <= to;
     };
 
+    const QString list = WithCommas(text);
     bool applied = false;
-    for (; !text.isEmpty(); text = text.mid(1)) {
+    for (text = list; !text.isEmpty(); text = text.mid(1)) {
         const int first = NumberOfPiece(TakeWhile(text, [](QChar c) { return c != '-' && c != ','; }), options);
         if (first == 0 && !options.zeroBased)
             break;
@@ -164,7 +175,7 @@ bool ParseRangeList(QStringView text, std::vector<std::uint8_t>& selection, int 
 
         int last = first;
         if (text.front() == '-') {
-            text = text.mid(1).trimmed();
+            text = text.mid(1);
             const QStringView end = TakeWhile(text, [](QChar c) { return IsAsciiLetterOrDigit(c.unicode()); });
             if (end.isEmpty())
                 break;

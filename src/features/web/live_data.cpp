@@ -1,30 +1,12 @@
 #include "features/web/live_data.h"
 
-#include "common/numbers/number_scanner.h"
 #include "common/strings/number_lists.h"
 #include "common/time/time_text.h"
 #include "engine/settings/program/settings.h"
 #include "features/batch/database/batch_db_manager.h"
 #include "features/web/http/http_message.h"
 
-namespace {
-
-/// No range is spelt out beyond what there is room for.
-std::vector<int> ParseValueCodes(const QString& list, int room)
-{
-    std::vector<int> codes;
-    for (const QString& item : list.split(u',', Qt::SkipEmptyParts)) {
-        const std::int64_t last = std::int64_t{LeadingInt(item)} + room - std::ssize(codes) - 1;
-        if (std::ssize(codes) >= room)
-            break;
-        const std::vector<int> range =
-            ParseIntList(item, 0, static_cast<int>(std::min<std::int64_t>(last, INT_MAX)), LeadingInt(item));
-        codes.insert(codes.end(), range.begin(), range.end());
-    }
-    return codes;
-}
-
-} // namespace
+#include <ranges>
 
 QByteArray FormatLiveData(const QByteArray& request, WebProjects& projects, const WebUser& user)
 {
@@ -32,10 +14,13 @@ QByteArray FormatLiveData(const QByteArray& request, WebProjects& projects, cons
     QString answer;
     int room = MostValueCodes;
     for (const QString& line : FromBrowserText(request).split(u'\n', Qt::SkipEmptyParts)) {
+        if (room == 0)
+            break;
         const QStringList parts = line.split(u'\t');
         const bool hasKey = parts.size() > 1;
         const std::shared_ptr<CProject> project = projects.FindWebProject(hasKey ? parts[0] : "", ProjectScope::Open);
-        for (const int code : ParseValueCodes(parts[hasKey ? 1 : 0], room)) {
+        const std::vector<int> codes = ParseIntList(parts[hasKey ? 1 : 0], 0, INT_MAX, INT_MIN);
+        for (const int code : codes | std::views::take(room)) {
             answer += FormatLiveValue(project.get(), code, user).value_or(notAvailable) + u'\n';
             --room;
         }

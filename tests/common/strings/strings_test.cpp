@@ -91,7 +91,8 @@ TEST(StringLists, SplitAndKeepUnique)
 TEST(NumberLists, ReadAndWriteRanges)
 {
     EXPECT_EQ(ParseIntList(u"1, 3 ,5-7,9-8"), (std::vector{1, 3, 5, 6, 7}));
-    EXPECT_EQ(ParseIntList(u"-2,-9,3-2147483647", -1, 3, -5), (std::vector{-3, 2, 3}));
+    EXPECT_EQ(ParseIntList(u" 1; 3 5 - 7;"), (std::vector{1, 3, 5, 6, 7}));
+    EXPECT_EQ(ParseIntList(u"-2, -9,3-2147483647", -1, 3, -5), (std::vector{-3, 2, 3}));
     EXPECT_EQ(ParseIntList(u"0-2147483647").size(), MaxParsedListSize);
     EXPECT_EQ(JoinIntRanges(std::vector{1, 2, 3, 5, 7, 7, 10, 11}), "1-3,5,7,7,10,11");
     EXPECT_EQ(JoinUIntRanges(std::vector{1u, 2u, 3u}, true), "01-03");
@@ -113,6 +114,7 @@ TEST(NumberLists, SelectLines)
         {"2-", false, false, {}},
         {"8-20", false, true, {8, 9, 10}},
         {"2,x,4", false, true, {2}},
+        {"1, 3 - 5 ,7; 9 10", false, true, {1, 3, 4, 5, 7, 9, 10}},
         {"11", false, false, {}},
         {"11-12", false, true, {}},
         {"1,", true, true, {2}},

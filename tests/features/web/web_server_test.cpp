@@ -68,7 +68,7 @@ TEST_F(Web, LiveDataAnswersEachCodeInOrder)
                 testing::MatchesRegex("[13]\n300.0\n1.5\nN/A\nN/A\n01:02:03\nN/A\nN/A\n00:00:0[45]\nN/A\n"));
     EXPECT_THAT(Post("$PROJECTDATA.TXT", "None\t-1,-2").toStdString(),
                 testing::MatchesRegex("0\n[0-9.]{10}\n[0-9:]{8}\n"));
-    EXPECT_EQ(Post("$PROJECTDATA.TXT", "1-2147483647,-2147483648-5\n1-9").count('\n'), 10001);
+    EXPECT_EQ(Post("$PROJECTDATA.TXT", "1-2147483647;1-9,-2147483648-5\n1-9").count('\n'), 10001);
 }
 
 TEST_F(Web, ABrowserThatGaveUpWaitingGetsTheOrderToReloadWithItsNextPoll)

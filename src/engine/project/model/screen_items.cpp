@@ -39,7 +39,7 @@ void RenumberLists(SWItemInfo& item, const ChannelRenumbering& renumber)
     for (QString& list : item.trend.screenChannels) {
         if (list.startsWith(u'\\'))
             continue;
-        const std::vector<int> numbers = ParseIntList(QString(list).remove(u' '));
+        const std::vector<int> numbers = ParseIntList(list);
         if (const std::vector<int> renumbered = Renumbered(numbers, renumber); renumbered != numbers)
             list = JoinIntRanges(renumbered);
     }

@@ -76,7 +76,7 @@ void ChooseChannels(GraphScreen& screen, const CProject& project, const QString&
         screen.groupPath = choice.sliced(1);
         positions = GetGroupChannels(project, QString(screen.groupPath).replace(u'\\', u'$'));
     } else {
-        positions = ParseIntList(QString(choice).remove(u' '), -1, project.channels.Count() - 1);
+        positions = ParseIntList(choice, -1, project.channels.Count() - 1);
     }
     screen.channelBits = AllocBitBuffer(project.channels.Count());
     IntListToBits(positions, screen.channelBits);
