@@ -76,8 +76,9 @@ bool MatchFilterExpression(QStringView filter, const QStringList& columns)
         const int split = andComesNext ? andAt : orAt;
         const QStringView term = split > 0 ? filter.left(split) : filter;
 
-        const bool match =
-            std::ranges::any_of(columns, [term](const QString& column) { return WildcardMatch(column, term, true); });
+        const bool match = std::ranges::any_of(columns, [pattern = term.trimmed()](const QString& column) {
+            return WildcardMatch(column, pattern, true);
+        });
         result = pendingAnd ? result && match : result || match;
         pendingAnd = andComesNext;
         filter = filter.mid(term.size() + (andComesNext ? And : Or).size());

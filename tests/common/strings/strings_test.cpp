@@ -34,6 +34,7 @@ TEST(Strings, FilterRowsFromLeftToRight)
     EXPECT_TRUE(MatchFilterExpression(u"a AND ", {"a"}));
     EXPECT_FALSE(MatchFilterExpression(u" OR a", {"a"}));
     EXPECT_FALSE(MatchFilterExpression(u"*", {""}));
+    EXPECT_TRUE(MatchFilterExpression(u" *a*  and  *b* ", {"a", "b"}));
 }
 
 TEST(Strings, ReplaceWithTextsOfOtherLengths)

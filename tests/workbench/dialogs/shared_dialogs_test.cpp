@@ -1,3 +1,4 @@
+#include "common/strings/string_helpers.h"
 #include "common/system/program_folders.h"
 #include "engine/acquisition/manager/start_summary.h"
 #include "engine/audit/audit_trail.h"
@@ -173,6 +174,13 @@ TEST(SharedDialogs, ScalingsMoveAndKeepTheirPrecision)
         for (std::size_t row = 0; row < expected.size(); ++row)
             EXPECT_EQ(dialog.scalings[row].x1, expected[row]) << entry << " row " << row;
     }
+}
+
+TEST(SharedDialogs, AFilterFindsEveryLetter)
+{
+    ScriptedPrompts prompts;
+    prompts.inputs = {"*heiß*"};
+    EXPECT_TRUE(MatchFilterExpression(AskFilterText().value(), {"Heißwasser"}));
 }
 
 TEST(SharedDialogs, RetentionCountsAreClampedAndPasswordsChecked)
