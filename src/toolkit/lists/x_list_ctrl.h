@@ -139,6 +139,8 @@ public:
     bool highlightSelection = false; ///< Without it selected rows look like the others.
     bool stripedRows = false;        ///< Rows inserted at odd positions get a darker background.
     bool headerChecks = true;
+    /// Their cells keep what they had when something else than a number is typed.
+    std::vector<int> numberColumns;
     /// The arrow keys move between the cells, Space clicks one and Ctrl+Space its button or, without one, its heading.
     /// Without it keys only reach OnListKeyDown().
     bool keyboardNavigation = false;

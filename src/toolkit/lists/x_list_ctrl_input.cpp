@@ -1,5 +1,7 @@
 // How XListCtrl reacts to clicks and keys. A hook may change the list in any way, so no cell is held across one.
 
+#include "common/numbers/number_text.h"
+#include "common/prompts.h"
 #include "toolkit/controls/window_helpers.h"
 #include "toolkit/lists/list_cell_painting.h"
 #include "toolkit/lists/list_editors.h"
@@ -249,6 +251,11 @@ void XListCtrl::EndEdit(bool keepText, QPoint step)
     CloseEditor();
     if (!keepText)
         return;
+    bool isNumber = true;
+    if (std::ranges::count(numberColumns, column) > 0)
+        ParseFloatValue(text, &isNumber);
+    if (!isNumber)
+        return BeepDefault();
 
     const QString mark = GetCellText(row, column).contains(RightAlignMark) ? QString(RightAlignMark) : QString();
     SetCellText(row, column, mark + text);

@@ -12,6 +12,7 @@
 #include "support/test_project.h"
 #include "support/test_users.h"
 #include "support/ui/dialog_driver.h"
+#include "support/ui/list_driver.h"
 #include "toolkit/lists/x_list_ctrl.h"
 #include "workbench/dialogs/channel_selection_dialog.h"
 #include "workbench/dialogs/devices/com_dialog.h"
@@ -26,6 +27,7 @@
 #include <QAbstractItemView>
 #include <QAction>
 #include <QFileDialog>
+#include <QHeaderView>
 #include <QLineEdit>
 #include <QMessageBox>
 
@@ -174,6 +176,24 @@ TEST(SharedDialogs, ScalingsMoveAndKeepTheirPrecision)
         for (std::size_t row = 0; row < expected.size(); ++row)
             EXPECT_EQ(dialog.scalings[row].x1, expected[row]) << entry << " row " << row;
     }
+}
+
+TEST(SharedDialogs, AScalingTakesOnlyNumbers)
+{
+    DialogDeviceScalings dialog;
+    dialog.scalings = {{.x1 = 4, .y1 = 5}};
+    dialog.show();
+    constexpr int X1 = 2, Y1 = 3;
+    auto& list = ListOf(dialog, DialogDeviceScalings::IdList);
+    TypeIntoCell(list, 0, X1, "1.234,5");
+    TypeIntoCell(list, 0, Y1, "1 234,5");
+    ScriptedPrompts prompts;
+    prompts.inputs = {"1.234,5"};
+    list.SetCellCheck(0, 0, 1);
+    emit list.horizontalHeader()->sectionClicked(X1); // for all chosen rows
+    Click(dialog, IdOk);
+    EXPECT_EQ(dialog.scalings[0].x1, 4);
+    EXPECT_EQ(dialog.scalings[0].y1, 1234.5f);
 }
 
 TEST(SharedDialogs, AFilterFindsEveryLetter)

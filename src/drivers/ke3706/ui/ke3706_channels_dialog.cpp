@@ -39,7 +39,7 @@ DialogKE3700UserSettings::DialogKE3700UserSettings(KE3700UserRtds& userRtds)
     m_list->setMinimumSize(LeastSize);
     m_list->AddColumn("#", 60, Qt::AlignHCenter);
     for (const Coefficient& coefficient : Coefficients)
-        m_list->AddColumn(coefficient.heading, 79);
+        m_list->numberColumns.push_back(m_list->AddColumn(coefficient.heading, 79));
     for (int row = 0; row < std::ssize(userRtds); ++row) {
         m_list->AddRow({Format("User %d", row + 1)});
         m_list->SetCellTextColors(row, 0, {}, Black, NumberColor);

@@ -112,6 +112,7 @@ SMSListCtrl::SMSListCtrl(std::vector<SMSDRVChannelInfo>& channels, bool readOnly
     AddColumn("#", MarkWidth, Qt::AlignHCenter);
     for (const ColumnLook& look : Columns())
         AddColumn(look.heading, look.width);
+    numberColumns = {Count, Start, Length, X1, Y1, X2, Y2};
     Fill();
 }
 

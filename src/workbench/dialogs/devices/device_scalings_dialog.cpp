@@ -45,12 +45,19 @@ void SetValue(DeviceScalingInfo& scaling, int column, const QString& entry)
         scaling.*Points.at(column - FirstPointColumn) = static_cast<float>(ParseFloatValue(entry));
 }
 
-/// Empty when cancelled.
+/// Empty when cancelled, or when a number was needed.
 QString AskColumnValue(int column, const QString& heading)
 {
     if (column == DecimalsColumn)
         return DecimalsTexts().value(RunSelectionWindow(DecimalsTexts()));
-    return ShowInputWindow({.caption = heading}).value_or(QString());
+    const QString entry = ShowInputWindow({.caption = heading}).value_or(QString());
+    bool isTaken = true;
+    if (column != UnitColumn)
+        ParseFloatValue(entry, &isTaken);
+    if (isTaken)
+        return entry;
+    BeepDefault();
+    return {};
 }
 
 } // namespace
@@ -61,7 +68,7 @@ DialogDeviceScalings::DialogDeviceScalings(QWidget* parent)
     m_list->AddColumn("#", 50);
     m_list->AddColumn(LoadResourceText(text::ScalingNameColumn), 90);
     for (const char* heading : {"X1", "Y1", "X2", "Y2"})
-        m_list->AddColumn(heading, 70);
+        m_list->numberColumns.push_back(m_list->AddColumn(heading, 70));
     m_list->AddColumn(LoadResourceText(text::Unit), 60);
     m_list->AddColumn(LoadResourceText(text::Decimals), 45);
     m_list->onColumnClick = [this](int column) { OnColumnCommand(column); };

@@ -132,6 +132,7 @@ void AutoTimeDialog::AddTriggers(Form form)
     m_list->AddColumn("#", 45, Qt::AlignHCenter);
     for (const Text heading : {text::Channel, text::TriggerTypeColumn, text::Value, text::Action})
         m_list->AddColumn(LoadResourceText(heading), 65);
+    m_list->numberColumns = {ChannelColumn, ValueColumn};
     FillTriggers();
     AddExchange({}, [this] {
         ReadTriggers();
