@@ -30,3 +30,8 @@ QString InvalidAlarmValueMessage(int level)
 {
     return Format("Level %d: Invalid alarm value", level + 1);
 }
+
+QString InvalidAlarmDelayMessage(int level)
+{
+    return Format("Level %d: Invalid alarm delay", level + 1);
+}

@@ -24,3 +24,4 @@ QStringList AlarmActionChoices(const std::vector<AlarmActionInfo>& actions, Acti
 /// A typed limit or delay as it is checked and stored: without leading blanks, in upper case.
 QString NormalizeAlarmValueText(const QString& typed);
 QString InvalidAlarmValueMessage(int level);
+QString InvalidAlarmDelayMessage(int level);

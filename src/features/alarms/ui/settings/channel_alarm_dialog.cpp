@@ -205,7 +205,7 @@ bool ChannelAlarmDialog::ReadDelay(int level)
 {
     const QString delay = NormalizeAlarmValueText(m_rows[level].delay->text());
     if (!ValidateAlarmValueText(m_project, delay))
-        return Refuse(m_rows[level].delay, Format("Level %d: Invalid alarm delay", level + 1));
+        return Refuse(m_rows[level].delay, InvalidAlarmDelayMessage(level));
     levels[level].delayText = delay;
     return true;
 }

@@ -47,6 +47,7 @@ SAVListCtrl::SAVListCtrl(const CProject& project) : m_project(project)
                                                           {"Color", 60}, {"Delay", 60},        {"Hysteresis", 70},
                                                           {"Log", 50},   {"Alarm groups", 100}};
     gridLines = true;
+    numberColumns = {Hysteresis};
     AddColumn("Level", SetWidth, Qt::AlignHCenter);
     for (const auto& [heading, width] : Attributes) {
         AddColumn("Set", SetWidth, Qt::AlignHCenter);
@@ -106,7 +107,7 @@ AlarmLevelChanges SAVListCtrl::ChangesOf(int row) const
         .type = ifSet(SetType, static_cast<AlarmType>(FindComboEntry(row, Type))),
         .valueText = ifSet(SetValue, NormalizeAlarmValueText(GetCellText(row, Value))),
         .colour = ifSet(SetColour, values.colour),
-        .delayText = ifSet(SetDelay, GetCellText(row, Delay)),
+        .delayText = ifSet(SetDelay, NormalizeAlarmValueText(GetCellText(row, Delay))),
         .hysteresis = ifSet(SetHysteresis, static_cast<float>(ParseFloatValue(GetCellText(row, Hysteresis)))),
         .log = ifSet(SetLog, IsCellChecked(row, Log)),
         .alarmGroups = ifSet(SetGroups, values.groups),
@@ -145,6 +146,8 @@ bool DialogSetAlarmValues::OnValidate()
         changes[level] = m_list->ChangesOf(level);
         if (changes[level].valueText && !ValidateAlarmValueText(m_project, *changes[level].valueText))
             return Refuse(m_list, InvalidAlarmValueMessage(level));
+        if (changes[level].delayText && !ValidateAlarmValueText(m_project, *changes[level].delayText))
+            return Refuse(m_list, InvalidAlarmDelayMessage(level));
     }
     return true;
 }

@@ -209,17 +209,23 @@ TEST_F(AlarmDialogs, OnlyTickedItemsAreSetInSeveralChannels)
             ClickCellAt(list, 1, Dialog::Actions, true);
             Click(dialog, IdOk);
             TypeIntoCell(list, 1, Dialog::Value, "x1");
+            ClickCellAt(list, 1, Dialog::SetDelay);
+            TypeIntoCell(list, 1, Dialog::Delay, "5 min");
+            Click(dialog, IdOk);
+            TypeIntoCell(list, 1, Dialog::Delay, "300");
             Click(dialog, IdOk);
         })
         .OnDialog([](QWidget& dialog) {
             Click(dialog, DialogSetAlarmActions::IdSet[4]);
             Click(dialog, IdOk);
         })
-        .OnMessage("Level 2: Invalid alarm value");
+        .OnMessage("Level 2: Invalid alarm value")
+        .OnMessage("Level 2: Invalid alarm delay");
     const AlarmBlockChanges changes = dialogs.AskAlarmValues(access).value();
     EXPECT_FALSE(changes[0].valueText);
     EXPECT_EQ(changes[1].type, ALARM_TYPE_H);
     EXPECT_EQ(changes[1].valueText, "X1");
+    EXPECT_EQ(changes[1].delayText, "300");
     EXPECT_FALSE(changes[1].actions[0]);
     EXPECT_EQ(changes[1].actions[4], 0);
 }
