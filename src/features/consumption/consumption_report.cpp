@@ -1,12 +1,14 @@
 #include "features/consumption/consumption_report.h"
 
 #include "common/format.h"
+#include "common/formula/skipped_characters.h"
 #include "common/prompts.h"
 #include "common/strings/exported_text.h"
 #include "common/strings/number_lists.h"
 #include "common/texts.h"
 #include "common/time/locale_settings.h"
 #include "common/time/time_text.h"
+#include "engine/project/math/texts.h"
 #include "engine/project/model/project.h"
 #include "engine/project/recording/reading/consumption.h"
 #include "features/consumption/definitions.h"
@@ -132,6 +134,12 @@ LineFormulas FormulasOf(const RAReportItemInfo& item)
     return formulas;
 }
 
+/// As the formula reader wants it, which knows capitals and decimal points only.
+QString InFormulaForm(const QString& typed)
+{
+    return typed.toUpper().replace(u',', u'.');
+}
+
 QString WithDecimalSeparator(QString number)
 {
     return number.replace(u'.', QLatin1Char(TheLocaleSettings().decimalSeparator));
@@ -217,10 +225,10 @@ private:
         }
     }
 
-    std::optional<double> Evaluate(QString formula, const ReportLine& line, bool withCosts) const
+    std::optional<double> Evaluate(const QString& formula, const ReportLine& line, bool withCosts) const
     {
         const std::optional<QByteArray> prepared =
-            PrepareUpnFormula(formula.replace(u',', u'.'), m_project.settings.aliases);
+            PrepareUpnFormula(InFormulaForm(formula), m_project.settings.aliases);
         RAReportFormulaVariables variables(m_lines, line, m_range, withCosts);
         const UpnValue result = prepared ? EvaluateUPN(*prepared, &variables) : UpnValue{0, UpnStatus::FormulaError};
         return result.IsValid() ? std::optional(result.value) : std::nullopt;
@@ -308,15 +316,20 @@ private:
     QString m_text;
 };
 
-bool AskForValues(RAReportInfo& report)
+bool AskForValues(const CProject& project, RAReportInfo& report)
 {
     for (RAReportItemInfo& item : report.items) {
         if (!item.formula.contains(AsksUser))
             continue;
-        const QString answer =
-            ShowInputWindow({.caption = QString(item.text + AsksUser), .preset = item.enteredValue}).value_or("");
-        if (answer.isEmpty())
-            return false;
+        QString answer = item.enteredValue;
+        while (true) {
+            answer = ShowInputWindow({.caption = QString(item.text + AsksUser), .preset = answer}).value_or("");
+            if (answer.isEmpty())
+                return false;
+            if (IsReportFormula(project, answer))
+                break;
+            ShowMessage(Format("%s %s", text::MathFormulaError, answer));
+        }
         item.enteredValue = answer;
     }
     return true;
@@ -328,8 +341,27 @@ std::optional<ReportPrintSettings> BuildReport(CProject& project, RAReportInfo& 
                                                bool interactive)
 {
     const ProjectUse use(project);
-    if (interactive && !AskForValues(report))
+    if (interactive && !AskForValues(project, report))
         return std::nullopt;
     ReportBuilder builder(project, report, range);
     return builder.Compute(interactive) ? std::optional(builder.Output()) : std::nullopt;
+}
+
+bool IsReportFormula(const CProject& project, const QString& formula)
+{
+    static const QRegularExpression operand(R"(^(T.*|[XC]|[XMC][1-9]\d*|PI|(\d+\.?\d*|\.\d+)(E[-+]?\d+)?)$)");
+    const auto checkOperand = [](std::string_view name) {
+        const bool isKnown = operand.match(QString::fromLatin1(QByteArrayView(name))).hasMatch();
+        return UpnOperandCheck{isKnown ? 0 : UpnCheckResult::Malformed};
+    };
+    const auto builtInArity = [](int, int) { return UpnArity::BuiltInRule; };
+    const std::vector<IdentifierInfo>& aliases = project.settings.aliases;
+    return std::ranges::all_of(formula.split(u';'), [&](const QString& part) {
+        if (part.trimmed().isEmpty() || part.contains(AsksUser))
+            return true;
+        const QString read = InFormulaForm(part);
+        const std::optional<QByteArray> prepared = PrepareUpnFormula(read, aliases);
+        return prepared && !HasSkippedCharacters(read, aliases) &&
+               ExecuteUpnTokens(*prepared, checkOperand, builtInArity).code == UpnCheckResult::Passed;
+    });
 }

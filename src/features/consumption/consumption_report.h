@@ -11,3 +11,6 @@
 /// stay alive. Nothing when there is no data or the user gives up. GUI thread.
 std::optional<ReportPrintSettings> BuildReport(CProject& project, RAReportInfo& report, TimeRange range,
                                                bool interactive);
+
+/// Whether a report that has the named groups can compute the formula.
+bool IsReportFormula(const CProject& project, const QString& formula);

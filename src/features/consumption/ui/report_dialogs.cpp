@@ -1,11 +1,15 @@
 #include "features/consumption/ui/report_dialogs.h"
 
+#include "common/format.h"
 #include "common/numbers/number_scanner.h"
 #include "common/strings/number_lists.h"
 #include "common/system/program_folders.h"
 #include "common/texts.h"
 #include "drivers/file_import/ui/texts.h"
+#include "engine/project/math/texts.h"
+#include "engine/project/model/project.h"
 #include "engine/settings/files/file_selection.h"
+#include "features/consumption/consumption_report.h"
 #include "features/consumption/definitions.h"
 #include "features/consumption/texts.h"
 #include "features/consumption/ui/analysis_dialogs.h"
@@ -110,7 +114,8 @@ private:
 };
 
 DialogRAReportSettings::DialogRAReportSettings(CProject& project, RAReportInfo preset)
-    : XDialog("Report settings"), report(std::move(preset)), m_list(new RARListCtrl(project, report.items))
+    : XDialog("Report settings"), report(std::move(preset)), m_project(project),
+      m_list(new RARListCtrl(project, report.items))
 {
     SetInitialSize(790, 520);
     Body().Edit(IdName, "Report name:", report.name);
@@ -130,6 +135,16 @@ DialogRAReportSettings::DialogRAReportSettings(CProject& project, RAReportInfo p
     };
     Body().Group("Automatic actions:").Row().Button(IdAutomation, "Automatic reports", editAutomation, Icon::Settings);
     AddCounterThreshold(Body(), report.ignoreCounters);
+}
+
+/// A report goes on without a formula that it cannot compute.
+bool DialogRAReportSettings::OnValidate()
+{
+    for (const RAReportItemInfo& item : report.items) {
+        if (!IsReportFormula(m_project, item.formula))
+            return Refuse(m_list, Format("%s %s", text::MathFormulaError, item.formula));
+    }
+    return true;
 }
 
 void DialogRAReportSettings::InsertGroup()

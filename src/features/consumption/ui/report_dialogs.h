@@ -22,10 +22,14 @@ public:
 
     RAReportInfo report;
 
+protected:
+    bool OnValidate() override;
+
 private:
     void InsertGroup();
     void RemoveGroups();
 
+    const CProject& m_project;
     RARListCtrl* m_list;
 };
 
