@@ -2,8 +2,9 @@
 
 #include "common/connector.h"
 #include "common/format.h"
-#include "common/formula/upn.h"
+#include "common/formula/skipped_characters.h"
 #include "common/numbers/number_text.h"
+#include "common/strings/characters.h"
 #include "common/strings/number_lists.h"
 #include "common/strings/stored_text.h"
 #include "common/system/gui_call.h"
@@ -247,9 +248,14 @@ bool MayOperate(int accessGroups, const CProject* project)
 bool IsInputFormula(const QString& formula, const CProject& project)
 {
     const std::optional<QByteArray> prepared = PrepareInputFormula(formula, &project);
-    const auto anyOperand = [](std::string_view) { return UpnOperandCheck{}; };
+    // Any other name would count as 0.
+    const auto checkOperand = [](std::string_view name) {
+        const bool isKnown = name.front() == 'X' || !IsAsciiLetter(name.front()) || name == "PI";
+        return UpnOperandCheck{isKnown ? 0 : UpnCheckResult::Malformed};
+    };
     const auto builtInArity = [](int, int) { return UpnArity::BuiltInRule; };
-    return prepared && ExecuteUpnTokens(*prepared, anyOperand, builtInArity).code == UpnCheckResult::Passed;
+    return prepared && !HasSkippedCharacters(formula.toUpper(), project.settings.aliases) &&
+           ExecuteUpnTokens(*prepared, checkOperand, builtInArity).code == UpnCheckResult::Passed;
 }
 
 StatisticPrintOptions StatisticOptionsOf(const SWActionInfo& action)

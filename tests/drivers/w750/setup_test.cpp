@@ -197,6 +197,7 @@ TEST_F(W750SetupTables, OnlyASoundSetupIsSaved)
                                            {"X0", false},
                                            {"Y1", false},
                                            {"2*1.5.2", false},
+                                           {"X1:2", false},
                                            {"BCD(M1)", true},
                                            {"BCD(M1,M2)", false},
                                            {"SD(1,2,3,4,5)", false},

@@ -53,8 +53,10 @@ TEST(ScreenButtons, WriteEveryDeviceThatTheyTouchAndNothingOfAFailedFormula)
         RunButtonAction(Action(InputAnalog, {"ADC - 1: AO1"}, 3, formula), *project);
     engine.Run(1);
     EXPECT_EQ(first.AnalogOutput(0), 7);
-    EXPECT_TRUE(IsInputFormula("sin(x)*2", *project));
-    EXPECT_FALSE(IsInputFormula("X+*", *project));
+    project->settings.aliases = {{"HÖHE", "X"}};
+    EXPECT_TRUE(IsInputFormula("sin(höhe)*2.5+PI", *project));
+    for (const char* formula : {"X+*", "X:2", "X2+Y"})
+        EXPECT_FALSE(IsInputFormula(formula, *project)) << formula;
 
     RunButtonAction(Action(SWButtonAction::StopProject), *project);
     engine.Run(2);

@@ -1,6 +1,7 @@
 #include "drivers/w750/setup/setup_check.h"
 
 #include "common/format.h"
+#include "common/formula/skipped_characters.h"
 #include "common/log/service_message.h"
 #include "common/numbers/number_scanner.h"
 #include "drivers/kit/ui/texts.h"
@@ -64,7 +65,7 @@ bool PrepareFormula(W750SetupMath& channel)
 {
     const QString formula = channel.Formula().toUpper();
     const std::optional<QByteArray> prepared = PrepareUpnFormula(formula);
-    if (!prepared ||
+    if (!prepared || HasSkippedCharacters(formula) ||
         ExecuteUpnTokens(*prepared, ClassifyW750FormulaName, CheckW750FormulaFunction).code != UpnCheckResult::Passed)
         return false;
     const QByteArray text = ToCodePage(formula);
