@@ -40,8 +40,25 @@ private:
     void KeepingWrongEntry(const std::function<void()>& action);
 };
 
-/// A date with a drop-down calendar, in the user's date order and with the user's first day of the week.
+/// A date with a drop-down calendar, in the user's date order and with the user's first day of the week. Typed digits
+/// replace the selected day, month or year, whatever the others are; a year may have two.
 class XDateTimeCtrl : public QDateEdit {
 public:
     explicit XDateTimeCtrl(QWidget* parent = nullptr);
+
+protected:
+    bool event(QEvent* event) override;
+    bool eventFilter(QObject* watched, QEvent* event) override;
+    void keyPressEvent(QKeyEvent* event) override;
+    QValidator::State validate(QString& input, int& position) const override;
+
+private:
+    void TypeDigit(QChar digit);
+    void EndEntry();
+    bool SelectNextPart();
+
+    Section m_part = NoSection; ///< The one that is typed.
+    QString m_entry;            ///< Its digits, until they are complete or left.
+    bool m_wentOn = false;      ///< The last digit has led to the next part. A separator or Tab may still follow it.
+    int m_day = 0;              ///< As typed. The month that is shown meanwhile may be too short for it.
 };

@@ -1,3 +1,4 @@
+#include "common/time/locale_settings.h"
 #include "support/ui/dialog_driver.h"
 #include "toolkit/controls/wheel_steps.h"
 #include "toolkit/controls/window_helpers.h"
@@ -74,6 +75,48 @@ TEST(XIPAddressCtrl, TakesOnlyAddresses)
     EXPECT_EQ(field.Address(), std::nullopt);
     QTest::keyClicks(&field, ".7");
     EXPECT_EQ(field.Address(), 0xC0A81907);
+}
+
+TEST(XDateTimeCtrl, TakesADateAsPeopleTypeIt)
+{
+    const auto typed = [](const char* text, bool overAll = false) {
+        XDateTimeCtrl control;
+        control.setDate({2027, 2, 28});
+        control.show();
+        auto* const edit = control.findChild<QLineEdit*>();
+        QTest::mouseClick(edit, Qt::LeftButton, {}, {8, edit->height() / 2});
+        if (overAll)
+            QTest::keyClick(&control, Qt::Key_A, Qt::ControlModifier);
+        QTest::keyClicks(&control, text);
+        QTest::keyClick(&control, Qt::Key_Return);
+        return control.date();
+    };
+    EXPECT_EQ(typed("31.12.2025"), QDate(2025, 12, 31));
+    EXPECT_EQ(typed("5.3.26"), QDate(2026, 3, 5));
+    EXPECT_EQ(typed("05.03.20"), QDate(2020, 3, 5));
+    EXPECT_EQ(typed("31122025"), QDate(2025, 12, 31));
+    EXPECT_EQ(typed("31\t12\t25"), QDate(2025, 12, 31));
+    EXPECT_EQ(typed("5.3.26", true), QDate(2026, 3, 5));
+    EXPECT_EQ(typed("7"), QDate(2027, 2, 7));
+    EXPECT_EQ(typed(".9"), QDate(2027, 9, 28));
+    EXPECT_EQ(typed("45.13.1"), QDate(2027, 2, 28));
+    EXPECT_EQ(typed("5 3 26"), QDate(2026, 3, 5));
+    TheLocaleSettings() = {.dateOrder = DateOrder::YearMonthDay, .dateSeparator = '-'};
+    EXPECT_EQ(typed("24-12-31"), QDate(2024, 12, 31));
+    TheLocaleSettings() = {};
+
+    XDateTimeCtrl control;
+    control.setDate({2027, 2, 28});
+    control.show();
+    QTest::keyClick(&control, Qt::Key_End);
+    QTest::keyClicks(&control, "\b6\r");
+    EXPECT_EQ(control.date(), QDate(2026, 2, 28)) << "one digit of the year";
+    control.setDisplayFormat("dddd, d MMMM yyyy");
+    QTest::keyClick(&control, Qt::Key_Home);
+    QTest::keyClicks(&control, "7.3.2");
+    QTest::keyClick(&control, Qt::Key_Shift); // as some keyboards need for a digit
+    QTest::keyClicks(&control, "5\r");
+    EXPECT_EQ(control.date(), QDate(2025, 3, 7)) << "behind a weekday";
 }
 
 TEST(XComboBox, CompletesInAnyCaseWithTheRestSelected)
