@@ -54,11 +54,16 @@ QString TextOf(float value)
     return QString::number(value, 'g', Digits);
 }
 
-/// What the field showed is kept exactly.
-void TakeNumber(const XEdit& edit, float& value)
+/// What the field showed is kept exactly. False, and no change, for a text that is no number.
+bool TakeNumber(const XEdit& edit, float& value)
 {
-    if (edit.text() != TextOf(value))
-        value = static_cast<float>(ParseFloatValue(edit.text()));
+    if (edit.text() == TextOf(value))
+        return true;
+    bool isNumber = true;
+    const double typed = ParseFloatValue(edit.text(), &isNumber);
+    if (isNumber)
+        value = static_cast<float>(typed);
+    return isNumber;
 }
 
 void Fill(XComboBox& combo, const QStringList& entries, int selected)
@@ -218,7 +223,7 @@ void StdChannelSetupDialog::ShowAllRows()
         ShowRow(row);
 }
 
-/// True when a span had to be corrected.
+/// True when a span or scale had to be corrected.
 bool StdChannelSetupDialog::ReadRow(int row, Spans spans)
 {
     const Row& controls = m_rows[row];
@@ -229,21 +234,22 @@ bool StdChannelSetupDialog::ReadRow(int row, Spans spans)
     channel.range = controls.range->currentIndex();
     if (controls.mode->currentIndex() >= 0)
         channel.scaling = static_cast<StdScaling>(controls.mode->currentIndex());
+    bool corrected = false;
     if (IsScaled(channel)) {
-        TakeNumber(*controls.scaleLeft, channel.scaleLow);
-        TakeNumber(*controls.scaleRight, channel.scaleHigh);
+        corrected |= !TakeNumber(*controls.scaleLeft, channel.scaleLow);
+        corrected |= !TakeNumber(*controls.scaleRight, channel.scaleHigh);
         channel.scaleDecimals = controls.decimals->currentIndex();
         channel.unit = controls.unit->text();
     }
     if (channel.inputType == StdDigital)
-        return false;
-    TakeNumber(*controls.spanLeft, channel.spanLow);
-    TakeNumber(*controls.spanRight, channel.spanHigh);
+        return corrected;
+    corrected |= !TakeNumber(*controls.spanLeft, channel.spanLow);
+    corrected |= !TakeNumber(*controls.spanRight, channel.spanHigh);
     if (spans == Spans::AsTyped)
-        return false;
+        return corrected;
     const StdRange* const range = FindStdRange(m_setup.channels, index, m_tables);
     if (!range || (channel.spanLow >= range->low && channel.spanHigh <= range->high))
-        return false;
+        return corrected;
     channel.spanLow = std::max(channel.spanLow, range->low);
     channel.spanHigh = std::min(channel.spanHigh, range->high);
     return true;

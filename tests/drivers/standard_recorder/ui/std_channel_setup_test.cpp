@@ -79,6 +79,21 @@ TEST_F(StdChannelSetups, SaveWhatTheyShow)
     EXPECT_THAT(lines, Contains("SR15,SKIP"));
 }
 
+TEST_F(StdChannelSetups, TakeOnlyNumbers)
+{
+    const QString path = MakeSetup(2);
+    windows
+        .OnDialog([](QWidget& dialog) {
+            Type(dialog, Dialog::IdOf(0, Dialog::SpanRight), "1.234,5");
+            Type(dialog, Dialog::IdOf(1, Dialog::SpanRight), "1,5");
+            Click(dialog, IdOk);
+        })
+        .OnMessage("automatically corrected");
+    EditSetup(index, path);
+    EXPECT_THAT(ReadTestFile(path).split('\n'),
+                testing::IsSupersetOf({"SR01,VOLT,2V,0,20000", "SR02,VOLT,2V,0,15000"}));
+}
+
 TEST_F(StdChannelSetups, SendTheRangesToTheRecorder)
 {
     windows.OnDialog([](QWidget& dialog) {
