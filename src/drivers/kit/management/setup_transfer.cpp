@@ -345,8 +345,11 @@ TransferResult SendSetupFileToDevice(const QString& path, int index, const SendS
     if (!file || file.Size() == 0)
         return TransferResult::Failed;
     const DeviceStatus header = ReadDeviceSetupHeader(file, GetDevice(index).type);
-    if (header == DEV_STATUS_OTHER_DEVICE_TYPE)
+    if (header == DEV_STATUS_OTHER_DEVICE_TYPE) {
+        if (!options.quiet)
+            ServiceMessageText(Format(text::NotASetupOfType, GetDeviceTypeName(GetDevice(index).type)));
         return TransferResult::Cancelled;
+    }
     const std::optional<QByteArray> setup = file.ReadAll();
     if (header != DEV_STATUS_CONTINUE || !setup)
         return TransferResult::Failed;

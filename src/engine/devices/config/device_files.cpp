@@ -1,6 +1,7 @@
 #include "engine/devices/config/device_files.h"
 
 #include "common/files/crc_trailer.h"
+#include "common/files/files.h"
 #include "common/files/paths.h"
 #include "common/log/log.h"
 #include "common/prompts.h"
@@ -8,6 +9,7 @@
 #include "engine/devices/table/device_table.h"
 #include "engine/devices/table/device_type_table.h"
 #include "engine/devices/texts.h"
+#include "engine/settings/files/file_selection.h"
 
 #include <algorithm>
 
@@ -24,8 +26,12 @@ void DumpDeviceBufferToFile(int index, int count, int category)
 QString SelectDeviceSetupFile(int index, Text title, const QString& patternSuffix)
 {
     const DeviceInterfaceData& device = GetDevice(index);
-    if (!device.lockedSetup.isEmpty())
-        return device.lockedSetup;
+    if (const QString& locked = device.lockedSetup; !locked.isEmpty()) {
+        if (FileExists(locked))
+            return locked;
+        ShowFileNotFound(locked);
+        return {};
+    }
     const QString extension = GetDeviceTypeInfo(device.type).setupExtension;
     return ChooseFile({.title = title,
                        .startFolder = GetProgramFolders().setups,

@@ -14,5 +14,6 @@ inline constexpr int ReplyDumpTraceCategory = 21;
 void DumpDeviceBufferToFile(int index, int count, int category = ReplyDumpTraceCategory);
 
 /// The setup file that the device is locked to, or else one that the user picks; empty when cancelled.
+/// A locked one that is missing is shown, and the result empty, too.
 /// `patternSuffix` offers further files, as in ";*.txt".
 QString SelectDeviceSetupFile(int index, Text title, const QString& patternSuffix = {});

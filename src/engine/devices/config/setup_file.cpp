@@ -114,7 +114,7 @@ std::optional<QByteArrayView> FindDeviceSetupData(QByteArrayView text)
 
 bool CheckDeviceSetupFile(const QString& path, DeviceType type)
 {
-    File file = OpenFileShared(path, OpenMode::Read, Share::DenyWrite);
+    File file = OpenFileShared(path, OpenMode::Read, Share::DenyWrite, ErrorMode::Show);
     if (!file)
         return false;
     const bool fits = ReadDeviceSetupHeader(file, type) == DEV_STATUS_CONTINUE;

@@ -53,6 +53,13 @@ TEST_F(SetupTransfer, SendsAllButHeldBackLinesAndReportsRejectedOnes)
     EXPECT_THAT(errors, testing::ElementsAre("SX  --> E1 001"));
 }
 
+TEST_F(SetupTransfer, TheSetupOfAnotherModelIsRefusedWithAWord)
+{
+    WriteWholeFile(file, "ZELK Setup file\nDevice:\nGL240\nsetup data:\nSR1\r\n");
+    EXPECT_EQ(SendSetupFileToDevice(file, AddOnNetwork(DeviceType::GL840)), TransferResult::Cancelled);
+    EXPECT_THAT(user.shown, testing::ElementsAre("This file is not a GL840 setup!"));
+}
+
 TEST_F(SetupTransfer, CancelEndsTheWaitForABusyPort)
 {
     const int index = AddOnNetwork(DeviceType::ADC);

@@ -22,11 +22,14 @@ TEST(DeviceFiles, RepliesAreDumpedOnlyWhileTracedAndNeverBeyondTheBuffer)
     EXPECT_EQ(ReadTestFile(TestPath("DX1000-1.bin")), "abc");
 }
 
-TEST(DeviceFiles, ALockedSetupIsTakenWithoutAsking)
+TEST(DeviceFiles, ALockedSetupIsTakenWithoutAskingUnlessItIsGone)
 {
     ScriptedPrompts prompts;
     prompts.files = {{"chosen"}, {"not asked"}};
     EXPECT_EQ(SelectDeviceSetupFile(0, {}), "chosen");
-    GetDevice(0).lockedSetup = "locked";
-    EXPECT_EQ(SelectDeviceSetupFile(0, {}), "locked");
+    const QString locked = GetDevice(0).lockedSetup = TestPath("locked.pdl");
+    EXPECT_EQ(SelectDeviceSetupFile(0, {}), "");
+    EXPECT_THAT(prompts.shown, testing::ElementsAre("File not found:\n" + locked));
+    WriteTestFile(locked, "SC1");
+    EXPECT_EQ(SelectDeviceSetupFile(0, {}), locked);
 }

@@ -35,6 +35,7 @@ TEST_F(SetupFiles, TheHeaderCarriesTheTypeAndTheLocalText)
 TEST_F(SetupFiles, OnlyAFileOfTheTypeOrWithoutHeaderPasses)
 {
     EXPECT_FALSE(CheckDeviceSetupFile(path, DeviceType::DX100));
+    EXPECT_EQ(std::exchange(user.shown, {}), QStringList("No such file or directory\n" + path));
     const std::pair<QByteArray, bool> cases[] = {
         {"SR01\r\n", true},
         {"ZELK Setup file\nDevice:\ndx100\nsetup data:\n", true},
