@@ -107,8 +107,14 @@ bool CheckAlarmActions(CProject& project, bool quiet)
         return false;
     project.alarms.hasOutputActions = HasAction(project, ALARM_ACTION_OUTPUT);
     const int missing = FindMissingAlarmOutput(project);
-    return missing < 0 ||
-           Refuse(LoadResourceText(text::OutputNotFound) + project.settings.alarms.Action(missing).text, quiet);
+    if (missing < 0)
+        return true;
+    const QString output = project.settings.alarms.Action(missing).text;
+    // The name went when the output was deleted from its device.
+    return Refuse(output.isEmpty() ? "The output of an alarm action has been deleted. "
+                                     "Choose another one in the project's alarm settings, or delete the action."
+                                   : LoadResourceText(text::OutputNotFound) + output,
+                  quiet);
 }
 
 bool LoadDynamicAlarmFile(CProject& project, bool quiet)

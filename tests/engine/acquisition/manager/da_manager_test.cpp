@@ -384,6 +384,9 @@ TEST_F(Manager, ASilentStartLogsWhyItWasRefused)
          "Trigger device not found in any project channel"},
         {[](CProject& p) { p.channels[1].settings.specifier = 9; },
          "The instrument ADC-9 of the project can not be found in the device manager as an active instrument!"},
+        {[](CProject& p) { AddAlarmAction(p.settings.alarms, {.type = ALARM_ACTION_OUTPUT}); },
+         "The output of an alarm action has been deleted. "
+         "Choose another one in the project's alarm settings, or delete the action."},
         {[](CProject& p) {
              p.settings.format.indexType = IndexType::WholeSeconds;
              WriteTestFile(GetDerivedFileName(p), "a reference measurement");
