@@ -93,6 +93,7 @@ void DialogGLDevice::EditScalings()
     DialogDeviceScalings dialog;
     dialog.scalings = m_settings.scalings;
     dialog.readOnly = readOnly;
+    dialog.moveNames = false;
     if (dialog.DoModal() == IdOk)
         m_settings.scalings = dialog.scalings;
 }

@@ -135,6 +135,8 @@ std::optional<QStringList> RunSettingsDialog(int index, bool logChanges)
 int AppendDevice(DeviceType type, NewDevice kind)
 {
     const int index = DeviceCount();
+    if (index >= MaxDevices)
+        ServiceMessageText(Format("There can be no more than %d devices.", MaxDevices));
     if (index >= MaxDevices || !CheckDeviceTypeServed(type))
         return NoDevice;
     if (!PrepareRecord(index, type, kind) || (kind == NewDevice::Edited && !RunSettingsDialog(index, false))) {
