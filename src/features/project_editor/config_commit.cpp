@@ -269,8 +269,6 @@ bool TakeOverWorkingCopy(ConfigSession& session)
     CProject& document = *session.document;
     CProject& edited = *session.editProject;
     const int oldReference = document.settings.zeroMeasurement.selected;
-    document.edit.changeMarks = edited.edit.changeMarks;
-    document.edit.pendingChangeLines = edited.edit.pendingChangeLines;
     const auto takeMath = [&] { return session.mathModified ? TakeMath::Yes : TakeMath::No; };
     const auto followDocument = [&] {
         const ConfigurationChanges changes = FollowDocument(session);
@@ -279,9 +277,11 @@ bool TakeOverWorkingCopy(ConfigSession& session)
     if (ChangeRunningProject(document, edited, takeMath(), ChangeLogMode::Edited, followDocument) !=
         StartResult::Started)
         return false;
-    // A second attempt after a failed write must not log them again.
-    edited.edit.changeMarks = document.edit.changeMarks = {};
-    edited.edit.pendingChangeLines.clear();
+    // A second attempt after a failed write must not log them again. A server has yet to do so, and may refuse.
+    if (!IsOnServer(document)) {
+        edited.edit.changeMarks = {};
+        edited.edit.pendingChangeLines.clear();
+    }
     const int reference = document.settings.zeroMeasurement.selected;
     if (reference >= 0 && reference != oldReference && !IsOnServer(document) &&
         !FileExists(GetDerivedFileName(document)))

@@ -330,8 +330,6 @@ void CloseConfigSession(ConfigSession& session)
     CProject& document = *session.document;
     document.run.condition.Clear({ProjectState::ConfigurationOpen, ProjectState::NeverSaved});
     document.edit.configModified = false;
-    document.edit.changeMarks = {};
-    document.edit.pendingChangeLines.clear();
     document.edit.workingCopy.reset();
     ReleaseConfigLock(document);
 

@@ -79,7 +79,7 @@ QString LogChanges(CProject& project, CProject& configuration, ChangeLogMode mod
         const auto enable = qScopeGuard([&] { trail.EnableFileLogging(); });
         comment = LogConfigurationChanges(project, configuration);
     }
-    note = MakeChangeNote(comment);
+    note = MakeChangeNote(comment, configuration.edit.changeMarks, configuration.edit.pendingChangeLines);
     return comment;
 }
 

@@ -2,6 +2,7 @@
 
 #include "common/busy.h"
 #include "common/format.h"
+#include "common/strings/characters.h"
 #include "engine/audit/audit_trail.h"
 #include "engine/devices/ports/network.h"
 #include "engine/project/change/channel_changes.h"
@@ -42,11 +43,10 @@ QString DynamicAlarmFileText(const ProjectSettings& settings)
     return inUse ? settings.dynamicAlarmFiles[index].name : OnOffText(false);
 }
 
-QStringList DescribeGeneralChanges(const CProject& project, const CProject& configuration)
+QStringList DescribeGeneralChanges(const CProject& project, const CProject& configuration, Flags<ChangeMark> marks)
 {
     const ProjectSettings& now = configuration.settings;
     const ProjectSettings& before = project.settings;
-    const Flags<ChangeMark> marks = configuration.edit.changeMarks;
     QStringList lines;
     if (marks.Has(ChangeMark::GroupManager))
         lines << LoadResourceText(text::GroupManager);
@@ -81,12 +81,11 @@ QStringList DescribeStopChanges(const ProjectSettings& now, const ProjectSetting
     return lines;
 }
 
-QStringList DescribeAlarmChanges(const CProject& project, const ProjectSettings& now)
+QStringList DescribeAlarmChanges(const ProjectSettings& before, const ProjectSettings& now, const QStringList& actions)
 {
     QStringList lines;
-    for (const QString& action : project.edit.pendingChangeLines)
+    for (const QString& action : actions)
         lines << "Alarm action,  " + action;
-    const ProjectSettings& before = project.settings;
     if (now.alarms.useDynamicAlarmFile != before.alarms.useDynamicAlarmFile ||
         now.alarms.dynamicAlarmFileIndex != before.alarms.dynamicAlarmFileIndex)
         lines << Format("Dynamic alarm file: %s (%s)", DynamicAlarmFileText(now), DynamicAlarmFileText(before));
@@ -120,20 +119,31 @@ QStringList ListChannelChanges(const CProject& project, const CProject& configur
     return lines;
 }
 
-/// A program that does not know of the user sends the comment alone.
-AuditTexts ReadChangeNote(const QString& note)
+/// What the settings themselves do not tell.
+struct ChangeNote {
+    AuditTexts texts;
+    Flags<ChangeMark> marks;
+    QStringList alarmActions;
+};
+
+/// An older program sends the comment alone, or with the user.
+ChangeNote ReadChangeNote(const QString& note)
 {
     const QStringList fields = note.split(NoteSeparator);
-    return {.comment = fields[0], .user = fields.value(1), .userId = fields.value(2), .computer = fields.value(3)};
+    return {{.comment = fields[0], .user = fields.value(1), .userId = fields.value(2), .computer = fields.value(3)},
+            Flags<ChangeMark>::FromRaw(fields.value(4).toUInt()),
+            fields.mid(5)};
 }
 
 } // namespace
 
-QString MakeChangeNote(const QString& comment)
+QString MakeChangeNote(const QString& comment, Flags<ChangeMark> marks, const QStringList& alarmActions)
 {
     const LoginInfo login = GetLoginInfo();
-    return QStringList{QString(comment).replace(NoteSeparator, u' '), login.name, login.userId, GetLocalHostName()}
-        .join(NoteSeparator);
+    QStringList fields{comment, login.name, login.userId, GetLocalHostName(), QString::number(marks.Raw())};
+    fields += alarmActions;
+    std::ranges::transform(fields, fields.begin(), BlankControlChars);
+    return fields.join(NoteSeparator);
 }
 
 QString LogConfigurationChanges(CProject& project, const CProject& configuration)
@@ -141,20 +151,21 @@ QString LogConfigurationChanges(CProject& project, const CProject& configuration
     if (!project.IsRemoteView() && !project.HasRecordedData() && !project.IsMeasuring())
         return {};
 
-    QStringList lines = DescribeGeneralChanges(project, configuration);
+    const ChangeNote note = project.edit.commentSupplied
+                                ? ReadChangeNote(configuration.settings.changeComment)
+                                : ChangeNote{{}, configuration.edit.changeMarks, configuration.edit.pendingChangeLines};
+    QStringList lines = DescribeGeneralChanges(project, configuration, note.marks);
     lines << DescribeStopChanges(configuration.settings, project.settings)
-          << DescribeAlarmChanges(project, configuration.settings) << DescribeMarkedAreas(project.edit.changeMarks)
-          << ListChannelChanges(project, configuration);
+          << DescribeAlarmChanges(project.settings, configuration.settings, note.alarmActions)
+          << DescribeMarkedAreas(note.marks) << ListChannelChanges(project, configuration);
     if (configuration.channels.Count() != project.channels.Count())
         lines << Format("Numbers of channels changed: %d (%d)", configuration.channels.Count(),
                         project.channels.Count());
-    project.edit.pendingChangeLines.clear();
 
     // Nobody is there to ask when the change came from elsewhere, even if it brought no comment.
     if (project.edit.commentSupplied) {
-        const AuditTexts texts = ReadChangeNote(configuration.settings.changeComment);
-        TheAuditTrail().LogProjectActions(AuditAction::ProjectChanged, project, lines, texts);
-        return texts.comment;
+        TheAuditTrail().LogProjectActions(AuditAction::ProjectChanged, project, lines, note.texts);
+        return note.texts.comment;
     }
     QString comment;
     TheAuditTrail().LogProjectChange(AuditAction::ProjectChanged, project, lines, comment);

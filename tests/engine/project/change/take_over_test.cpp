@@ -215,7 +215,7 @@ TEST_F(TakeOver, EveryDifferenceIsLoggedEvenWhereTheFolderCannotBeWritten)
                                   .intervalUnit = TimeUnit::Minutes,
                                   .imageChannels = {}};
     edited->edit.changeMarks.Set(ChangeMark::DataReduction);
-    project->edit.pendingChangeLines = {"2: changed"};
+    edited->edit.pendingChangeLines = {"2: changed"};
     edited->channels[0].settings.displayLow = 5e-8;
     ChannelSettings& second = edited->channels[1].settings;
     second.displayLow = 0.001;
@@ -246,7 +246,28 @@ TEST_F(TakeOver, EveryDifferenceIsLoggedEvenWhereTheFolderCannotBeWritten)
               "Channel 3, level 1, alarm type: HO (H)\n"
               "Channel 3, level 1, alarm value: 9 (0)\n"
               "Numbers of channels changed: 4 (3)");
-    EXPECT_TRUE(project->edit.pendingChangeLines.isEmpty());
+}
+
+TEST_F(TakeOver, AServerLogsAlsoWhatOnlyTheWindowOfItsClientKnows)
+{
+    project->run.condition.Clear(ProjectState::NoRecordedData);
+    const auto view = CreateCopy(*project);
+    view->settings.origin = ProjectOrigin::RemoteView;
+    const auto edited = CreateCopy(*view);
+    edited->edit.changeMarks.Set({ChangeMark::AutoFile, ChangeMark::Extras});
+    edited->edit.pendingChangeLines = {"new message: Too\thot", "Alarm action deleted: SMS"};
+    ApplyConfiguration(*view, *edited, TakeMath::No, ChangeLogMode::Edited);
+    const qsizetype shownToClient = AuditLines(AuditAction::ProjectChanged).size();
+
+    edited->edit.changeMarks = {};
+    edited->edit.pendingChangeLines.clear();
+    project->edit.commentSupplied = true;
+    ApplyConfiguration(*project, *edited, TakeMath::No, ChangeLogMode::Received);
+    EXPECT_EQ(AuditLines(AuditAction::ProjectChanged).mid(shownToClient).join('\n').toStdString(),
+              "AutoFile\n"
+              "Alarm action,  new message: Too hot\n"
+              "Alarm action,  Alarm action deleted: SMS\n"
+              "Project extras");
 }
 
 } // namespace
