@@ -73,10 +73,10 @@ GapTable FindGapsOfRunningProjects(const std::stop_token& stop)
         CProject& project = **each;
         while (!stop.stop_requested() && (project.edit.takingOver || project.saving.underMaintenance))
             SleepMilliseconds(BusyWaitMilliseconds);
-        if (stop.stop_requested() || TheEngine().GetProjectCount() != std::ssize(*projects) ||
-            project.run.state.Has(RunState::StopRequested))
+        if (stop.stop_requested())
             break;
-        FindGaps(project, end, gaps, stop);
+        if (TheEngine().FindRunningProject(project.settings.guid) && !project.run.state.Has(RunState::StopRequested))
+            FindGaps(project, end, gaps, stop);
     }
     return gaps;
 }

@@ -344,6 +344,9 @@ TEST_P(Gaps, TheDailyCheckAsksOnceForTheSpanOfAllGaps)
     SetTraceCategories({1110});
     ChangeSettings([](BaseConfigInfo& settings) { settings.gapFilling.dailyDataCheck = true; });
     TheEngine().AppendRunningProject(*project);
+    const auto ending = MakeTestProject(1);
+    ending->run.state.Set(RunState::StopRequested);
+    TheEngine().AppendRunningProject(*ending);
     AutoGapFilling check;
     EXPECT_FALSE(check.RunPass());
     clock.Set(2024, 12, 25, 0, 4);
@@ -351,6 +354,7 @@ TEST_P(Gaps, TheDailyCheckAsksOnceForTheSpanOfAllGaps)
     clock.Advance(60);
     EXPECT_TRUE(check.RunPass());
     EXPECT_FALSE(check.RunPass());
+    TheEngine().EraseRunningProject(*ending);
     TheEngine().EraseRunningProject(*project);
     FlushTraceBuffer(true);
     EXPECT_EQ(Snapshot().values().join().count((FormatDateTime(Start) + "-" + FormatDateTime(Start + 6)).toLatin1()),
