@@ -193,7 +193,8 @@ QString FindAlarmStop(const CProject& project)
 void QueueAlarmActions(CProject& project, const AlarmEvent& event)
 {
     const AlarmLevelSettings& settings = event.channel->settings.levels[event.level];
-    if (settings.flags.Has(ALARM_FLAG_STOP_DAQ))
+    // One that stood before a restart may be over now.
+    if (settings.flags.Has(ALARM_FLAG_STOP_DAQ) && event.change != AlarmChange::Cleared)
         StopMeasurement(project, event);
 
     for (const int index : settings.actions) {

@@ -747,6 +747,20 @@ TEST(AlarmBackup, RestartGoesOnWithTheSameAlarms)
     EXPECT_EQ(rig.Bodies().size(), lineCount);
 }
 
+TEST(AlarmBackup, OnlyAnAlarmThatStillStandsStopsTheNextMeasurement)
+{
+    AlarmRig rig;
+    rig.Arm(1, 0, ALARM_TYPE_H, "1").flags.Set(ALARM_FLAG_STOP_DAQ);
+    rig.Scan(0, {7, 0, 0});
+    EXPECT_TRUE(rig.project->run.requests.Take(ScanRequest::Stop));
+    Restart(rig);
+    rig.Scan(50, {7, 0, 0});
+    EXPECT_TRUE(rig.project->run.requests.Take(ScanRequest::Stop));
+    Restart(rig);
+    rig.Scan(99, {0, 0, 0});
+    EXPECT_FALSE(rig.project->run.requests.Has(ScanRequest::Stop));
+}
+
 TEST(AlarmBackup, AfterAPowerCutTheSameAlarmsGoOn)
 {
     AlarmRig rig;
