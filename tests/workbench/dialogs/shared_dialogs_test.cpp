@@ -117,16 +117,20 @@ TEST(SharedDialogs, PortChangeIsStoredMappedAndAudited)
     TheAuditTrail().SetActive(true);
     DialogDriver user;
     user.OnDialog([](QWidget& dialog) {
-        Type(dialog, ComDialog::IdDevicePath, "/dev/ttyUSB7");
-        Choose(dialog, ComDialog::IdStopBits, "2");
-        Click(dialog, ComDialog::IdModem);
-        Click(dialog, IdOk);
-    });
+            Type(dialog, ComDialog::IdDevicePath, "/dev/ttyUSB7");
+            Choose(dialog, ComDialog::IdStopBits, "2");
+            Click(dialog, ComDialog::IdModem);
+            Type(dialog, ComDialog::IdBaudRate, "19.200");
+            Click(dialog, IdOk);
+            Type(dialog, ComDialog::IdBaudRate, "19 200");
+            Click(dialog, IdOk);
+        })
+        .OnMessage("as in 19200");
     ConfigureComPort(0);
     EXPECT_EQ(FindComPort(1)->Settings().stopBits, StopBits::Two);
     EXPECT_EQ(platform::SerialDevicePath(1), "/dev/ttyUSB7");
     EXPECT_EQ(platform::ModemComNumbers(), std::vector{1});
-    EXPECT_EQ(TheAuditTrail().RecentRecords().back().texts.text, "COM1: 9600,None,8,2,None (9600,None,8,1,None)");
+    EXPECT_EQ(TheAuditTrail().RecentRecords().back().texts.text, "COM1: 19200,None,8,2,None (9600,None,8,1,None)");
 }
 
 TEST(SharedDialogs, APortThatAMeasurementHasTakenMeanwhileKeepsItsSettings)

@@ -112,10 +112,15 @@ void ComDialog::OnInitDialog()
         form.Combo(IdDevicePath, "Device file:", devicePath, SerialDeviceFiles()).Width(30);
     const Bound<QString> baudRate([this] { return QString::number(line.baudRate); },
                                   [this](const QString& entry) { line.baudRate = ParseIntValue(entry); });
-    form.Combo(IdBaudRate, "Baudrate:", baudRate,
-               {"300", "600", "1200", "2400", "4800", "9600", "19200", "38400", "57600", "115200", "230400", "460800",
-                "500000", "921600", "1200000"})
-        ->setCompleter(nullptr);
+    const auto rates = form.Combo(IdBaudRate, "Baudrate:", baudRate,
+                                  {"300", "600", "1200", "2400", "4800", "9600", "19200", "38400", "57600", "115200",
+                                   "230400", "460800", "500000", "921600", "1200000"});
+    rates->setCompleter(nullptr);
+    const auto isRate = [rates] {
+        bool isNumber = false;
+        return ParseIntValue(rates->currentText(), &isNumber) > 0 && isNumber;
+    };
+    rates.Check(isRate, "Please enter the baud rate as in 19200.");
     form.Choice(IdParity, "Parity:", line.parity, ParityTexts());
     form.ChoiceOfValues(IdDataBits, "Data bits:", line.dataBits, {{"7", 7}, {"8", 8}});
     form.Choice(IdStopBits, "Stop bits:", line.stopBits, StopBitsTexts());
