@@ -11,6 +11,7 @@
 #include <QButtonGroup>
 #include <QFontDialog>
 #include <QRadioButton>
+#include <QRegularExpression>
 
 #include <algorithm>
 
@@ -132,8 +133,13 @@ DialogGapFillingSettings::DialogGapFillingSettings(bool modeFixed, QWidget* pare
 DialogBarCode::DialogBarCode(BarcodeSettings& settings, QWidget* parent)
     : XDialog("Settings for barcode scanner", parent)
 {
-    Body().Edit(IdPrefixes, "Scan for following prefixes (comma separated):", settings.prefixCodes);
-    Body().Edit(IdSuffixes, "Scan for following suffixes (comma separated):", settings.suffixCodes);
+    const auto addCodes = [this](int id, const char* label, QString& codes) {
+        const auto edit = Body().Edit(id, label, codes);
+        edit.Check([edit] { return !edit->text().contains(QRegularExpression("[^0-9,; -]")); },
+                   "Please enter the characters as numbers: 42 for *, 13 for Enter.");
+    };
+    addCodes(IdPrefixes, "Scan for following prefixes (comma separated):", settings.prefixCodes);
+    addCodes(IdSuffixes, "Scan for following suffixes (comma separated):", settings.suffixCodes);
     const auto script = Body().Edit(IdScript, "Script file:", settings.script);
     Body().Beside(script).BrowseButton(IdBrowse, [script] {
         if (const QString path = SelectScriptFile(); !path.isEmpty())

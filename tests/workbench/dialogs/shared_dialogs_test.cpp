@@ -223,6 +223,20 @@ TEST(SharedDialogs, RetentionCountsAreClampedAndPasswordsChecked)
         EXPECT_FALSE(CheckHexPassword(invalid));
 }
 
+TEST(SharedDialogs, BarcodesWantCharacterCodes)
+{
+    ScriptedPrompts prompts;
+    BarcodeSettings settings;
+    DialogBarCode dialog(settings);
+    dialog.show();
+    Type(dialog, DialogBarCode::IdPrefixes, "*");
+    Click(dialog, IdOk);
+    EXPECT_TRUE(dialog.isVisible());
+    Type(dialog, DialogBarCode::IdPrefixes, "42, 2");
+    Click(dialog, IdOk);
+    EXPECT_EQ(settings.prefixCodes, "42, 2");
+}
+
 TEST(SharedDialogs, APrinterThatIsAwayStaysChosen)
 {
     XComboBox combo;
