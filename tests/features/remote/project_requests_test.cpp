@@ -1,4 +1,5 @@
 #include "common/connector.h"
+#include "engine/audit/audit_trail.h"
 #include "engine/hooks/remote_client.h"
 #include "engine/project/dataops/combining/home_project.h"
 #include "engine/project/file/relocation.h"
@@ -48,6 +49,16 @@ TEST(RemoteProjects, OnlyWhoMayStopAProjectHereStopsOrPausesIt)
     EXPECT_FALSE(may("") || may("Guest"));
     client->serviceCompanion = true;
     EXPECT_TRUE(may(""));
+}
+
+TEST(RemoteProjects, TheServiceKeepsTheAuditTrailAsSoonAsItsWindowSwitchesTheUserAdministrationOn)
+{
+    WriteTestUsers({MakeTestUser("Ann", "", "x")});
+    TheAuditTrail().SetActive(false);
+    ZServModule server;
+    ZServRequest request{server, std::make_shared<ZServConnectionInfo>(1, true), {}, {}};
+    TheRequestTable().Find(static_cast<std::uint32_t>(ZSERV_MSG_RELOAD_USERS))->handle(request);
+    EXPECT_TRUE(TheAuditTrail().IsActive());
 }
 
 TEST(RemoteProjects, AProjectIsBroughtHomeThroughAViewWithWhatItRecordedElsewhere)

@@ -4,6 +4,7 @@
 #include "common/log/log.h"
 #include "common/strings/number_lists.h"
 #include "engine/acquisition/messages/message_log.h"
+#include "engine/audit/audit_trail.h"
 #include "engine/hooks/external_control.h"
 #include "engine/hooks/remote_targets.h"
 #include "engine/hooks/script_event.h"
@@ -41,6 +42,8 @@ void OnGetUserAdministration(ZServRequest& request)
 void OnReloadUsers(ZServRequest&)
 {
     ReadUserFile();
+    if (IsUserAdministrationActive())
+        TheAuditTrail().SetActive(true);
 }
 
 void OnGetPrinters(ZServRequest& request)
