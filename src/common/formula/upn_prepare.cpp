@@ -3,14 +3,36 @@
 #include "common/formula/upn_tokens.h"
 #include "common/strings/characters.h"
 #include "common/strings/stored_text.h"
-#include "common/strings/string_helpers.h"
 
 namespace {
 
+/// Where a longer name ends that the one at `place` is a part of, as "T1" is of "T10"; else -1.
+qsizetype EndOfLongerName(const QString& formula, qsizetype place, const QString& name, const QStringList& names)
+{
+    for (const QString& longer : names) {
+        const qsizetype offset = longer.size() > name.size() ? longer.indexOf(name) : -1;
+        if (offset >= 0 && offset <= place && QStringView(formula).sliced(place - offset).startsWith(longer))
+            return place - offset + longer.size();
+    }
+    return -1;
+}
+
 QString ApplyAliases(QString formula, std::span<const IdentifierInfo> aliases)
 {
+    QStringList names;
     for (const IdentifierInfo& alias : aliases)
-        ReplaceText(formula, UpperCaseWithUmlauts(alias.identifier), alias.replacement);
+        names.append(UpperCaseWithUmlauts(alias.identifier));
+    for (qsizetype index = 0; const QString& name : names) {
+        const QString& replacement = aliases[index++].replacement;
+        for (qsizetype place = 0; !name.isEmpty() && (place = formula.indexOf(name, place)) >= 0;) {
+            if (const qsizetype end = EndOfLongerName(formula, place, name, names); end >= 0) {
+                place = end;
+            } else {
+                formula.replace(place, name.size(), replacement);
+                place += replacement.size();
+            }
+        }
+    }
     return formula;
 }
 

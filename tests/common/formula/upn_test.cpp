@@ -55,8 +55,9 @@ TEST(Formula, PreparesPostfixText)
     for (const auto& [formula, prepared] : cases)
         EXPECT_EQ(PrepareUpnFormula(formula).value_or("rejected"), prepared);
 
-    const IdentifierInfo aliases[] = {{"ab", "5"}};
+    const IdentifierInfo aliases[] = {{"ab", "5"}, {"T1", "X5"}, {"Mean", "T10/2"}, {"T10", "X14"}, {"T101", "X6"}};
     EXPECT_EQ(PrepareUpnFormula("AB+ab", aliases).value(), "5;ab;+");
+    EXPECT_EQ(PrepareUpnFormula("T10-T1*T101+MEAN", aliases).value(), "X14;X5;X6;*-X14;2;/+");
 }
 
 TEST(Formula, RejectsMalformedTextAndExcess)

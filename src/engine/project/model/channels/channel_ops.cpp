@@ -2,6 +2,7 @@
 
 #include "common/numbers/number_text.h"
 #include "common/numbers/value_format.h"
+#include "common/strings/characters.h"
 #include "engine/devices/table/device_table.h"
 #include "engine/devices/table/device_types.h"
 #include "engine/devices/texts.h"
@@ -20,12 +21,13 @@ bool CanBeShown(const Channel& channel)
 int ChangeMathString(Channel& channel, const QString& formula)
 {
     QString stored = formula;
+    const QString upperCase = UpperCaseWithUmlauts(formula);
     bool quoted = false;
-    for (QChar& character : stored) {
-        if (character == u'"')
+    for (qsizetype place = 0; place < stored.size(); ++place) {
+        if (stored[place] == u'"')
             quoted = !quoted;
-        else if (!quoted && character >= u'a' && character <= u'z')
-            character = character.toUpper();
+        else if (!quoted)
+            stored[place] = upperCase[place];
     }
     channel.settings.formula = stored;
     return static_cast<int>(stored.size());

@@ -8,8 +8,8 @@
 TEST(ChannelOps, FormulaIsUpperCasedOutsideQuotes)
 {
     Channel channel;
-    EXPECT_EQ(ChangeMathString(channel, R"(x1*v("aB")+y2)"), 13);
-    EXPECT_EQ(channel.settings.formula, R"(X1*V("aB")+Y2)");
+    EXPECT_EQ(ChangeMathString(channel, R"(x1*v("aB")+zü)"), 13);
+    EXPECT_EQ(channel.settings.formula, R"(X1*V("aB")+ZÜ)");
     EXPECT_EQ(ChangeMathString(channel, ""), 0);
     EXPECT_TRUE(channel.settings.formula.isEmpty());
 }
