@@ -5,6 +5,7 @@
 #include "common/time/calendar.h"
 #include "engine/project/math/counter_wrap.h"
 #include "engine/project/math/formula_values.h"
+#include "engine/project/model/channels/value_distance.h"
 
 #include <algorithm>
 
@@ -88,11 +89,15 @@ UpnValue WindowResult(SampleWindow& samples, WindowMode mode, double tolerance, 
         const SampleWindow::Extremes extremes = samples.FindExtremes();
         return double{extremes.largest} - extremes.smallest;
     };
+    const auto isStable = [&] {
+        const SampleWindow::Extremes extremes = samples.FindExtremes();
+        return !ValueDistance::Between(extremes.largest, extremes.smallest).Exceeds(tolerance);
+    };
     switch (mode) {
     case WindowMode::StableOverFullWindow:
-        return ValidValue(covered && span() <= tolerance);
+        return ValidValue(covered && isStable());
     case WindowMode::Stable:
-        return ValidValue(span() <= tolerance);
+        return ValidValue(isStable());
     case WindowMode::Largest:
         return ValidValue(samples.FindExtremes().largest);
     case WindowMode::Smallest:
@@ -114,13 +119,15 @@ UpnValue WindowResult(SampleWindow& samples, WindowMode mode, double tolerance, 
 /// The arguments of FV and FT.
 struct SterilisationCall {
     explicit SterilisationCall(FunctionArguments arguments)
-        : value(arguments[0].value), reference(arguments[1].value), z(arguments[2].value),
-          hasMode(arguments.size() > 3), mode(static_cast<SterilisationMode>(IntegerArgument(arguments, 3))),
+        : value(static_cast<float>(arguments[0].value)), reference(static_cast<float>(arguments[1].value)),
+          z(arguments[2].value), hasMode(arguments.size() > 3),
+          mode(static_cast<SterilisationMode>(IntegerArgument(arguments, 3))),
           restartLimit(ArgumentOr(arguments, 4, 0)), pauseLimit(ArgumentOr(arguments, 5, Huge)),
           target(ArgumentOr(arguments, 6, Huge))
     {
     }
 
+    // Both as exact as a channel's value, or one that shows 121.1 would be below 121.1.
     double value;
     double reference;
     double z;
