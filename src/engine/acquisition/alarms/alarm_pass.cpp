@@ -1,6 +1,6 @@
 #include "engine/acquisition/alarms/alarm_pass.h"
 
-#include "common/numbers/number_scanner.h"
+#include "common/numbers/number_text.h"
 #include "common/time/clock.h"
 #include "engine/acquisition/alarms/alarm_actions.h"
 #include "engine/acquisition/alarms/alarm_backup.h"
@@ -263,7 +263,7 @@ bool AlarmPass::UpdateDelay(const Level& level)
     AlarmLevelState& state = level.state;
     state.previousDelay = state.delay;
     const AlarmValue delay = level.Has(ALARM_FLAG_ACK_DELAY_RUNNING)
-                                 ? AlarmValue{static_cast<float>(LeadingDouble(level.settings.ackDelayText)), true}
+                                 ? AlarmValue{static_cast<float>(ParseFloatValue(level.settings.ackDelayText)), true}
                                  : GetAlarmLevelValue(m_project, level.channel, level.index);
     if (!delay.valid)
         return false;

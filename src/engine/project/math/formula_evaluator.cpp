@@ -355,7 +355,7 @@ UpnValue FormulaEvaluator::UserColumnNumber(FunctionArguments arguments) const
     case UserColumnType::Text:
     case UserColumnType::List:
     case UserColumnType::EditableList:
-        return ValidValue(LeadingDouble(QStringView(value.text)));
+        return ValidValue(LeadingDouble(QString(value.text).replace(u',', u'.')));
     default:
         return ValidValue(0);
     }

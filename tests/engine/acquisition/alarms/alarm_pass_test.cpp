@@ -438,7 +438,7 @@ TEST(AlarmAcknowledgement, IsLoggedOnceAndRetriggersAfterItsOwnDelay)
     AlarmRig rig;
     AlarmLevelSettings& level = rig.Arm(1, 0, ALARM_TYPE_H, "1");
     level.flags.Set({ALARM_FLAG_RETRIGGER_AFTER_ACK, ALARM_FLAG_DELAY_AFTER_ACK});
-    level.ackDelayText = "10";
+    level.ackDelayText = "9,5";
     rig.Scan(0, {1});
     rig.clock.Set(Start + 2);
     for (int twice = 0; twice < 2; ++twice)

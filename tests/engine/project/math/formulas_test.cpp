@@ -131,6 +131,7 @@ TEST_F(Formulas, RangesAlarmsAndColumns)
 {
     project->channels[1].run.levels[1].active = true;
     project->settings.userColumns[1].type = UserColumnType::CheckBox;
+    project->channels[1].settings.userColumns[0].text = "7,5";
     project->channels[2].settings.userColumns[0].text = "2.5 m";
     project->channels[2].settings.userColumns[1].number = 1;
     Check({
@@ -142,6 +143,7 @@ TEST_F(Formulas, RangesAlarmsAndColumns)
         {"A(2)+10*A(2,2)+100*A(2,3)+1000*A(1)", {0}, {11}},
         {"A(2,X1)", {12, 0}, {None, None}},
         {"UCV(1,3)+UCV(2,3)+UCV(1)", {0}, {3.5}},
+        {"UCV(1,2)", {0}, {7.5}},
         {"UCV(16)", {0}, {None}},
     });
 }
