@@ -2,15 +2,18 @@
 
 #include "common/format.h"
 #include "common/formula/skipped_characters.h"
+#include "common/log/service_message.h"
 #include "common/prompts.h"
 #include "common/strings/exported_text.h"
 #include "common/strings/number_lists.h"
 #include "common/texts.h"
 #include "common/time/locale_settings.h"
 #include "common/time/time_text.h"
+#include "engine/project/math/math_preparation.h"
 #include "engine/project/math/texts.h"
 #include "engine/project/model/project.h"
 #include "engine/project/recording/reading/consumption.h"
+#include "engine/project/runtime/texts.h"
 #include "features/consumption/definitions.h"
 #include "features/consumption/texts.h"
 
@@ -156,6 +159,10 @@ public:
 
     bool Compute(bool showProgress)
     {
+        if (std::ranges::any_of(m_channels, [this](int number) { return LacksFormula(m_project, number); })) {
+            ServiceMessage(text::MathNotInitialized);
+            return false;
+        }
         ConsumptionReport consumption{.accumulateCosts = [this](ConsumptionReport::Moment moment,
                                                                 std::span<const double> running,
                                                                 ConsumptionReport::Step step) {

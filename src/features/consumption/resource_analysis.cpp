@@ -3,6 +3,7 @@
 #include "common/busy.h"
 #include "common/time/time_zone.h"
 #include "engine/project/math/counter_wrap.h"
+#include "engine/project/math/math_preparation.h"
 #include "engine/project/model/project_locks.h"
 #include "engine/project/recording/autofiles/auto_file_scan.h"
 #include "engine/project/recording/reading/consumption.h"
@@ -299,7 +300,9 @@ void ComputeUnfinishedBars(CProject& project, const ResourceAnalysisInfo& analys
     const int revision = RevisionOf(analysis);
     const RADataPointMap known = GetDataPoints(analysis);
     const auto isFinished = [&](const RABar& bar) { return known.value(bar.key).complete; };
-    if (std::ranges::all_of(bars, isFinished))
+    const auto lacksFormula = [&](int position) { return LacksFormula(project, position + 1); };
+    // Bars without its values would be kept as finished.
+    if (std::ranges::all_of(bars, isFinished) || std::ranges::any_of(analysis.channels.positions, lacksFormula))
         return;
     if (project.settings.autoFile.IsOn())
         ScanAutoFiles(project, {.progress = showProgress});

@@ -560,6 +560,11 @@ TEST_F(ThirdDialect, MissingRowsWaitForTheDriveThatHasTheirScans)
     Stop();
     logger.RunPass();
     project->remote.sqlReupload = {begin + 20, begin + 80};
+    statements.clear();
+    project->run.condition.Set(ProjectState::MathNotReady);
+    logger.RunPass();
+    EXPECT_THAT(statements.filter("(scantime,"), IsEmpty()) << "the file of its formulas may be on that drive, too";
+    project->run.condition.Clear(ProjectState::MathNotReady);
     project->saving.inAlternativeFolder = true;
     const TimeValue first = std::exchange(project->recorded.totalRange.first, begin + 50);
     statements.clear();

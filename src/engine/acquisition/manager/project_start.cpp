@@ -2,6 +2,7 @@
 
 #include "engine/acquisition/manager/da_manager.h"
 
+#include "common/brief_notes.h"
 #include "common/connector.h"
 #include "common/files/files.h"
 #include "common/files/paths.h"
@@ -42,6 +43,7 @@
 #include "engine/project/lifecycle/texts.h"
 #include "engine/project/math/formula_check.h"
 #include "engine/project/math/math_preparation.h"
+#include "engine/project/math/zero_measurement.h"
 #include "engine/project/model/interfaces/project_views.h"
 #include "engine/project/model/interfaces/status_window.h"
 #include "engine/project/model/open_projects.h"
@@ -290,8 +292,12 @@ StartResult PrepareRecording(CProject& project, StartOptions options)
 
     TraceMarker(project, "PM18");
     PaintBetweenSteps();
-    if (!InitMath(project))
+    const bool hadFormulas = !project.run.condition.Has(ProjectState::MathNotReady);
+    // That a file is missing was told as the project opened. To tell it at each try would hold up the other starts.
+    if (!InitMath(project, silent && BriefNotes::Seconds() > 0))
         return FailWithTrace("InitMath failed");
+    if (!hadFormulas)
+        ReadZeroMeasurement(project); // has values of formulas, too
     LogMisreadFormulas(project);
     PaintBetweenSteps();
     TraceMarker(project, "PM19");

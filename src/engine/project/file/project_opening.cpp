@@ -284,7 +284,8 @@ private:
         if (!m_options.dataFilePath.isEmpty())
             m_project.files.dataFile = m_options.dataFilePath;
         PaintBetweenSteps();
-        if (!InitMath(m_project, IsQuiet()))
+        // Only an open one can be given another file of user functions.
+        if (!InitMath(m_project, IsQuiet()) && m_project.document.openKind != OpenKind::Visible)
             return ProjectOpenResult::Failed;
         UpdateSetDeviceFlag(m_project);
 

@@ -214,8 +214,9 @@ std::shared_ptr<CProject> CatchUp::NextProject(const std::function<bool(const CP
 {
     std::vector<std::shared_ptr<CProject>> projects = ProjectsToLog();
     std::erase_if(projects, [&](const auto& project) {
-        return project->document.closePending || HasOutage(project->settings.guid) || !canServe(*project) ||
-               !HasPendingRange(*project, m_service);
+        // Rows that lack what formulas give would not be sent again.
+        return project->document.closePending || project->run.condition.Has(ProjectState::MathNotReady) ||
+               HasOutage(project->settings.guid) || !canServe(*project) || !HasPendingRange(*project, m_service);
     });
     return projects.empty() ? nullptr : projects[m_turn++ % projects.size()];
 }

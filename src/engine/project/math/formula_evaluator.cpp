@@ -83,7 +83,7 @@ ComputedValue FormulaEvaluator::Compute(FormulaChannel channel)
         return {channel.Stored().value, channel.Stored().status};
     }
 
-    if (!channel.IsMath() && !FormulaOf(channel)) {
+    if (!channel.IsMath() && !FormulaOf(channel) && !channel.HasFormula()) {
         const ScanChannelInfo stored = channel.Stored();
         double value = stored.value;
         if (!CallValueHook(channel, value) && stored.IsValid())

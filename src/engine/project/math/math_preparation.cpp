@@ -115,6 +115,11 @@ bool InitMath(CProject& project, bool quiet)
     project.run.condition.Set(ProjectState::MathNotReady);
     FormulaCompiler compiler(project);
     if (!CompileChannels(project, compiler, quiet)) {
+        // What is recorded must not pass for the result of a formula, so that readers still have to know of it.
+        for (Channel& channel : project.channels) {
+            if (channel.settings.options.Has(ChannelOption::MathOn))
+                channel.prepared.compiledFormula = "?";
+        }
         std::scoped_lock lock(DataFileLock());
         project.math.prepared = {};
         return false;
@@ -122,6 +127,13 @@ bool InitMath(CProject& project, bool quiet)
     InstallPreparedSet(project, compiler);
     project.run.condition.Clear(ProjectState::MathNotReady);
     return true;
+}
+
+bool LacksFormula(const CProject& project, int number)
+{
+    const Channel* const channel = project.channels.Find(number);
+    return channel && project.run.condition.Has(ProjectState::MathNotReady) &&
+           channel->settings.options.Has(ChannelOption::MathOn) && channel->settings.deviceType != MathSaveDeviceType;
 }
 
 void CopyMathState(CProject& project)

@@ -13,6 +13,9 @@ class CProject;
 /// has the project to itself. A running measurement keeps its formulas until `CopyMathState`.
 bool InitMath(CProject& project, bool quiet = false);
 
+/// Whether the channel has no values for now, as they would be computed by formulas that could not be prepared.
+bool LacksFormula(const CProject& project, int number);
+
 /// Gives the running set the prepared formulas and fresh records. The running registers stay. Any thread.
 void CopyMathState(CProject& project);
 

@@ -26,9 +26,11 @@
 #include "engine/project/file/project_file.h"
 #include "engine/project/lifecycle/project_lifecycle.h"
 #include "engine/project/lifecycle/project_lookup.h"
+#include "engine/project/model/channels/channel_ops.h"
 #include "engine/project/model/open_projects.h"
 #include "engine/project/model/project_locks.h"
 #include "engine/project/model/state/remote_state.h"
+#include "engine/project/model/tables/formula_tables.h"
 #include "engine/project/recording/format/block_format.h"
 #include "engine/project/recording/reading/data_file_state.h"
 #include "engine/project/saving/save_manager.h"
@@ -552,6 +554,35 @@ TEST_F(Manager, AProjectThatCannotBeResumedIsTriedAgainAndReported)
     ASSERT_EQ(messages.size(), 5);
     EXPECT_TRUE(messages.front().contains("ADC - 9: DI1"));
     EXPECT_EQ(messages.back(), path);
+}
+
+TEST_F(Manager, AProjectWhoseFunctionFileCameLateHasItsZeroValues)
+{
+    const QString path = SaveProjectOn(second, "Plant", [](ProjectSettings& settings) {
+        settings.functionFile = TestPath("late.mat");
+        settings.format.blockCrc = false;
+        settings.zeroMeasurement.selected = 0;
+    });
+    const auto stored = OpenProjectDocument(path);
+    ChangeMathString(stored->channels[0], "F1(X1)");
+    stored->channels[0].settings.options.Set(ChannelOption::MathOn);
+    ASSERT_EQ(SaveProjectFile(*stored), SaveResult::Saved);
+    QByteArray reference(stored->layout.blockLength, '\0');
+    StoreLe(reference.data(), GetLocalTimeSeconds() - 60);
+    WriteTestFile(TestPath("Plant.zm"), reference);
+    CloseProject(*stored);
+
+    ScriptedPrompts user;
+    user.answers = {REQ_YES}; // to the autostart
+    WriteTestFile(ResumeFile(), path.toLatin1() + "\r\n1,0,0,0\r\n");
+    manager.PresetResumeFlag();
+    EXPECT_TRUE(manager.ResumeRunningProjects());
+    EXPECT_EQ(user.shown.filter("function file").size(), 1) << "not at each try";
+    const auto project = FindLoadedProject(path);
+    ASSERT_TRUE(project && !project->IsMeasuring());
+    ASSERT_TRUE(WriteUserFunctionFile(TestPath("late.mat"), {{.formula = "A+7", .comment = {}, .parameterCount = 1}}));
+    ASSERT_EQ(manager.Start({project.get()}), StartResult::Started);
+    EXPECT_EQ(project->channels[0].run.rawZero.value, 7);
 }
 
 TEST_F(Manager, ASilentDeviceHoldsUpOnlyItsOwnProject)

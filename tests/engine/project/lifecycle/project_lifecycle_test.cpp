@@ -3,6 +3,7 @@
 #include "common/files/folders.h"
 #include "engine/project/lifecycle/project_lookup.h"
 #include "engine/project/lifecycle/project_prompts.h"
+#include "engine/project/math/formula_evaluator.h"
 #include "engine/project/model/open_projects.h"
 #include "engine/project/model/state/auto_file_state.h"
 #include "engine/project/model/state/recorded_data.h"
@@ -62,6 +63,27 @@ TEST_F(ProjectLifecycle, ACopiedFileIsRefusedButASavedCopyOpens)
     ASSERT_TRUE(SaveProjectFileAs(*project, TestPath("Copy.pro")));
     EXPECT_TRUE(OpenProjectDocument(TestPath("Copy.pro")));
     EXPECT_EQ(CountProjectDocuments(), 3);
+}
+
+TEST_F(ProjectLifecycle, OpensWithoutItsFunctionFileSoThatItCanBeGivenAnother)
+{
+    const auto other = MakeTestProject(2, "Other");
+    other->settings.functionFile = TestPath("gone.mat");
+    for (Channel& channel : other->channels) {
+        channel.settings.options.Set(ChannelOption::MathOn);
+        ChangeMathString(channel, "F1(X1)");
+    }
+    ASSERT_TRUE(SaveConfiguration(*other));
+    const auto opened = OpenProjectDocument(other->files.path);
+    ASSERT_TRUE(opened);
+    EXPECT_TRUE(prompts.shown.join("").contains("Unable to find function file."));
+    EXPECT_TRUE(opened->run.condition.Has(ProjectState::MathNotReady));
+
+    // What the instrument sent is not the result.
+    RecordedChannels recorded = CopyForReading(*opened);
+    recorded[1].recorded.decoded = {0, 42};
+    FormulaEvaluator evaluator(*opened, {.recorded = &recorded});
+    EXPECT_FALSE(IsStatusValid(evaluator.Compute(recorded[1]).status));
 }
 
 TEST_F(ProjectLifecycle, ClosingWaitsForItsUsersAndForTheMainThread)
