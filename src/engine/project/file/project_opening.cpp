@@ -196,7 +196,7 @@ private:
     ProjectOpenResult ReadFile()
     {
         const auto status = platform::GetFileStatus(ApplyPathSubstitutions(m_path));
-        if (!status || status->size == 0)
+        if (!status)
             return ProjectOpenResult::Failed;
         const auto run = [&](const LongWork& work) {
             if (status->size >= LargeProjectFile)
@@ -212,10 +212,6 @@ private:
             file = bytes ? ProjectText::Split(*bytes) : std::nullopt;
             isChecksumRight = file && file->IsChecksumRight();
         });
-        if (!bytes) {
-            BeepDefault();
-            return ProjectOpenResult::Failed;
-        }
         if (!file)
             return FailWith(Unreadable, IsAttended());
         if (!(file->Version() <= ProjectFileVersion + FileVersion::Tolerance))

@@ -410,6 +410,7 @@ TEST_F(ProjectFile, VersionAndChecksumGates)
         {OldFile("9.5", 0, "", ""), "The version of the project is 9.5 and is not supported by this ZELK version."},
         {OldFile("9", 2000000000, "", ""), Unreadable},
         {WithChecksum("Version:\n9\n\n#~ChnInfo:\n"), Unreadable},
+        {"", Unreadable},
     };
     for (const auto& [bytes, message] : cases) {
         EXPECT_EQ(Open(bytes), message.isEmpty() ? ProjectOpenResult::Opened : ProjectOpenResult::Failed)
