@@ -262,7 +262,8 @@ private:
         if (m_project.document.openKind != OpenKind::Visible ||
             std::ranges::none_of(ProjectDocuments(), [this](const auto& other) { return IsTwin(*other); }))
             return true;
-        if (m_project.settings.origin == ProjectOrigin::BatchFile) {
+        // The oldest files have no identity.
+        if (m_project.settings.origin == ProjectOrigin::BatchFile || m_project.settings.guid.isNull()) {
             NewProjectIdentity(m_project);
             return true;
         }

@@ -63,6 +63,12 @@ TEST_F(ProjectLifecycle, ACopiedFileIsRefusedButASavedCopyOpens)
     ASSERT_TRUE(SaveProjectFileAs(*project, TestPath("Copy.pro")));
     EXPECT_TRUE(OpenProjectDocument(TestPath("Copy.pro")));
     EXPECT_EQ(CountProjectDocuments(), 3);
+
+    const QByteArray old = "TimeDiff: \n1\nUnit:     \nS\nChannels: \n0\nBlocklen: \n9\n#~DataMode:\n0\nChnInfo:\n";
+    for (const char* name : {"Old.pro", "Older.pro"}) {
+        WriteTestFile(TestPath(name), old);
+        EXPECT_TRUE(OpenProjectDocument(TestPath(name))) << "has no identity";
+    }
 }
 
 TEST_F(ProjectLifecycle, OpensWithoutItsFunctionFileSoThatItCanBeGivenAnother)
