@@ -7,6 +7,7 @@
 #include "engine/devices/config/local_config.h"
 #include "engine/devices/connection/communication_test.h"
 #include "engine/devices/connection/device_connection.h"
+#include "engine/devices/connection/device_suspension.h"
 #include "engine/devices/connection/network_links.h"
 #include "engine/devices/io_lists/io_lists.h"
 #include "engine/devices/table/device_types.h"
@@ -386,6 +387,38 @@ TEST_F(Universal, RecordsATextInstrumentAndResumesAfterItWasUnplugged)
     EXPECT_THAT(StopAndDecode(),
                 ElementsAre(ElementsAre(1.5, Error, 42), ElementsAre(NoData, NoData, 42), ElementsAre(7, -2.5, 42)));
     EXPECT_TRUE(Eventually([&] { return line.Received().endsWith("LOC\n"); }));
+}
+
+TEST_F(Universal, IsResumedAfterItWasSwitchedOffDuringOrBeforeItsSuspension)
+{
+    TcpPeer instrument;
+    const auto serve = [&](const QByteArray& reading) {
+        instrument.Serve([=](const QByteArray& request) { return request.startsWith("MEAS?") ? reading : "Meter\n"; });
+    };
+    UseTcp(instrument.Port());
+    serve("1\n");
+    settings.testCommand.text = "*IDN?";
+    SetLines({{.type = Send, .text = "MEAS?"}, {.type = Receive}, Value("U", "0")});
+    StartRecording();
+    RecordValue(1);
+
+    ASSERT_TRUE(SuspendDevice(index, SuspendMode::Skipped));
+    engine.Run(2);
+    instrument.Vanish();
+    EXPECT_FALSE(SuspendDevice(index, SuspendMode::Running, {.quietTest = true}));
+    instrument.Return();
+    serve("2\n");
+    ASSERT_TRUE(SuspendDevice(index, SuspendMode::Running, {.quietTest = true}));
+    RecordValue(2);
+
+    instrument.Vanish();
+    RecordGap();
+    ASSERT_TRUE(SuspendDevice(index, SuspendMode::Skipped));
+    engine.Run(2);
+    instrument.Return();
+    serve("3\n");
+    ASSERT_TRUE(SuspendDevice(index, SuspendMode::Running, {.quietTest = true}));
+    RecordValue(3);
 }
 
 TEST_F(Universal, AnInstrumentThatIsOffBehindItsConverterHoldsNobodyUp)

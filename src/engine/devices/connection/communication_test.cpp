@@ -84,18 +84,43 @@ DeviceStatus TestOnce(int index)
     return block.handled ? block.status : OpenAndProbe(index, ProbeInterface);
 }
 
+/// Nobody polls a suspended device, and so nobody restores its connection.
+bool HasLostConnection(int index)
+{
+    const DeviceInterfaceData& device = GetDevice(index);
+    return device.suspendAtStart != SuspendMode::Running &&
+           (device.openState == OpenState::Blocked ||
+            (device.openState == OpenState::Open && !IsNetDeviceConnected(index)));
+}
+
+/// The measurement finds the device as it was, and reconnects it by its own rules.
+DeviceStatus TestOnOwnConnection(int index)
+{
+    DeviceInterfaceData& device = GetDevice(index);
+    const OpenState stateBefore = device.openState.exchange(OpenState::Closed);
+    const DeviceStatus status = TestOnce(index);
+    if (device.inUse)
+        device.openState = stateBefore;
+    return status;
+}
+
 bool TestWithRetries(int index)
 {
     const WaitCursor waitCursor;
     const DeviceInterfaceData& device = GetDevice(index);
     const PaintedWaits waits(device.name + ": Testing device connection...");
-    for (int retry = 0;; ++retry) {
-        const DeviceStatus status = TestOnce(index);
+    bool isConnectionLost = false;
+    for (int retriesLeft = device.retries;;) {
+        const DeviceStatus status = isConnectionLost ? TestOnOwnConnection(index) : TestOnce(index);
         if (status == DEV_STATUS_CONTINUE)
             return true;
         const bool onlyOnce = device.interfaceType == InterfaceType::ETHERNET && !WasPingMade();
         const bool isBrokenOff = waits.WasCancelled() || !platform::TakeWaitTurn();
-        if (status == DEV_STATUS_REFUSED || isBrokenOff || retry >= device.retries || onlyOnce)
+        if (status == DEV_STATUS_REFUSED || isBrokenOff)
+            return false;
+        if (!isConnectionLost && HasLostConnection(index))
+            isConnectionLost = true;
+        else if (retriesLeft-- <= 0 || onlyOnce)
             return false;
     }
 }
