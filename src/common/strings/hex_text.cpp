@@ -40,6 +40,11 @@ QByteArray HexToBytes(QByteArrayView hex)
     return bytes;
 }
 
+bool IsWholeHexBytes(QByteArrayView hex)
+{
+    return hex.size() % 2 == 0 && std::ranges::all_of(hex, IsHexDigit);
+}
+
 QByteArray TextToHex(const QString& text)
 {
     return BytesToHex(ToStoredText(text));

@@ -13,6 +13,8 @@
 QByteArray BytesToHex(QByteArrayView bytes);
 /// One byte for each pair, and one for an odd last digit. A pair that is no number gives 0.
 QByteArray HexToBytes(QByteArrayView hex);
+/// Whether it is nothing but pairs of digits.
+bool IsWholeHexBytes(QByteArrayView hex);
 
 QByteArray TextToHex(const QString& text);
 /// An odd last digit is ignored.

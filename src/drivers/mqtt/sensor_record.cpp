@@ -1,7 +1,6 @@
 #include "drivers/mqtt/sensor_record.h"
 
 #include "common/numbers/numeric.h"
-#include "common/strings/characters.h"
 #include "common/strings/hex_text.h"
 
 #include <QtEndian>
@@ -105,11 +104,6 @@ constexpr Quantity Quantities[] = {
     {0x43, "Longitude", 1, SingleFromBytes},
     {0x43, "Latitude", 5, SingleFromBytes},
 };
-
-bool IsWholeHexBytes(QByteArrayView text)
-{
-    return text.size() % 2 == 0 && std::ranges::all_of(text, [](char digit) { return HexDigitValue(digit) >= 0; });
-}
 
 bool IsKnownSensorRecord(Bytes bytes, qsizetype length)
 {

@@ -2,6 +2,7 @@
 
 #include "common/format.h"
 #include "common/numbers/number_text.h"
+#include "common/strings/hex_text.h"
 #include "common/system/system_info.h"
 #include "common/texts.h"
 #include "drivers/kit/texts.h"
@@ -177,7 +178,7 @@ void InterfaceDialog::AddTiming(Form form)
     m_timeoutEdit = errors.Edit(IdTimeout, "Timeout:", m_timeout).Width(NumberWidth).Unit("s");
     errors.Choice(IdRetries, "Retries:", m_retries, NumberTexts(0, MostRetries));
     Form sending = form.Group("Send options");
-    sending.Edit(IdPreCommand, "Pre-command (hex):", m_preCommand).MaxLength(PreCommandLength);
+    m_preCommandEdit = sending.Edit(IdPreCommand, "Pre-command (hex):", m_preCommand).MaxLength(PreCommandLength);
     sending.Number(IdPause, "Pause after send:", m_pause).Range(0, LongestPause).Unit("ms");
 }
 
@@ -187,12 +188,16 @@ bool InterfaceDialog::OnValidate()
     const double timeout = ParseFloatValue(m_timeout, &isNumber);
     if (!isNumber)
         return Refuse(m_timeoutEdit, text::SyntaxError);
+    const bool hasNewPreCommand = m_device.sendOptions != m_preCommand;
+    const QString preCommand = QString(m_preCommand).remove(' ');
+    if (hasNewPreCommand && !IsWholeHexBytes(preCommand.toLatin1()))
+        return Refuse(m_preCommandEdit, text::SyntaxError);
     if (!m_locked)
         StoreInterface();
     m_device.timeout = std::max(timeout, ShortestTimeout);
     m_device.retries = m_device.errorMode = m_retries;
-    if (m_device.sendOptions != m_preCommand)
-        m_device.sendOptions = m_preCommand;
+    if (hasNewPreCommand)
+        m_device.sendOptions = preCommand;
     m_device.sendOptionsValue = m_pause;
     return true;
 }

@@ -76,6 +76,7 @@ private:
     InterfaceOptions m_options;
     Field<RadioGroup> m_kinds;
     Field<XEdit> m_timeoutEdit;
+    Field<XEdit> m_preCommandEdit;
 
     // The values of the fields; those of lists are positions.
     int m_kind = Rs232;

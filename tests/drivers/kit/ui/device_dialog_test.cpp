@@ -201,14 +201,18 @@ TEST_F(DeviceDialogs, AnInterfaceEditedWhileTheServiceChangesTheConfigurationIsK
                 Click(dialog, InterfaceDialog::IdEthernet);
                 Type(dialog, InterfaceDialog::IdNetAddress, "10.0.0.7");
                 Type(dialog, InterfaceDialog::IdTimeout, "3");
-                Type(dialog, InterfaceDialog::IdPreCommand, "1B");
+                Type(dialog, InterfaceDialog::IdPreCommand, "ESC");
                 Click(dialog, IdOk);
-            });
+                EXPECT_TRUE(dialog.isVisible());
+                Type(dialog, InterfaceDialog::IdPreCommand, "1b 02");
+                Click(dialog, IdOk);
+            })
+            .OnMessage("Syntax error!");
         EXPECT_EQ(EditDeviceSettings(index), button == IdOk);
         EXPECT_EQ(device.netAddress == "10.0.0.7", button == IdOk);
     }
     EXPECT_EQ(device.timeout.load(), 3);
-    EXPECT_EQ(device.sendOptions, "1B");
+    EXPECT_EQ(device.sendOptions, "1b02");
 }
 
 TEST_F(DeviceDialogs, ADriverCanAskForSeveralCopies)
