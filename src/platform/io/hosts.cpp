@@ -94,7 +94,7 @@ std::optional<QStringList> HostAddresses(const QString& name)
     wanted.ai_family = AF_INET;
     wanted.ai_socktype = SOCK_STREAM;
     addrinfo* found = nullptr;
-    if (const int error = getaddrinfo(name.toUtf8().constData(), nullptr, &wanted, &found); error != 0)
+    if (const int error = getaddrinfo(DecimalAddress(name).toUtf8().constData(), nullptr, &wanted, &found); error != 0)
         return error == EAI_NONAME || error == EAI_NODATA ? std::optional(addresses) : std::nullopt;
     for (const addrinfo* entry = found; entry; entry = entry->ai_next)
         addresses.append(DottedAddress(*reinterpret_cast<const sockaddr_in*>(entry->ai_addr)));

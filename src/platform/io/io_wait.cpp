@@ -2,6 +2,8 @@
 
 #include "platform/wait_turns.h"
 
+#include <QRegularExpression>
+
 #include <algorithm>
 #include <arpa/inet.h>
 #include <cerrno>
@@ -37,13 +39,20 @@ bool WouldBlock()
     return errno == EAGAIN || errno == EINTR;
 }
 
+QString DecimalAddress(const QString& address)
+{
+    static const QRegularExpression dotted("^[0-9.]*$");
+    static const QRegularExpression leadingZeros("\\b0+(?=[0-9])");
+    return dotted.match(address).hasMatch() ? QString(address).remove(leadingZeros) : address;
+}
+
 std::optional<sockaddr_in> SocketAddress(const QString& address, int port)
 {
     sockaddr_in result{};
     result.sin_family = AF_INET;
     result.sin_port = htons(static_cast<std::uint16_t>(port));
     if (port < 0 || port > std::numeric_limits<std::uint16_t>::max() ||
-        inet_aton(address.toLatin1().constData(), &result.sin_addr) == 0)
+        inet_aton(DecimalAddress(address).toLatin1().constData(), &result.sin_addr) == 0)
         return std::nullopt;
     return result;
 }

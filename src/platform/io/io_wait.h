@@ -26,6 +26,9 @@ private:
 /// Whether the call that has just failed only has to be repeated later.
 bool WouldBlock();
 
+/// A dotted address without leading zeros, which instruments show and the system takes for octal numbers. Other names
+/// stay as they are.
+QString DecimalAddress(const QString& address);
 /// Nothing for a text that is no dotted address, or a port out of range.
 std::optional<sockaddr_in> SocketAddress(const QString& address, int port);
 QString DottedAddress(const sockaddr_in& address);

@@ -5,6 +5,7 @@
 #include "engine/devices/ports/network.h"
 #include "platform/io/fixed_ports.h"
 #include "platform/io/hosts.h"
+#include "platform/io/tcp_socket.h"
 #include "platform/io/udp_socket.h"
 #include "support/peers.h"
 #include "support/test_clock.h"
@@ -258,6 +259,15 @@ TEST(Network, AsksByDatagram)
     data = "too long";
     EXPECT_FALSE(UdpExchange(TcpPeer::Address, instrument.Port(), data));
     EXPECT_FALSE(UdpRequest(TcpPeer::Address, instrument.Port(), "unanswered", 10));
+}
+
+TEST(Network, AnAddressWithLeadingZerosIsTheOneThatAnInstrumentShows)
+{
+    platform::TcpListener instrument;
+    ASSERT_TRUE(instrument.Listen("127.0.0.10", 0));
+    XNet link;
+    EXPECT_EQ(link.Connect("127.000.000.010", instrument.Port(), {}), ConnectResult::Connected);
+    EXPECT_EQ(platform::HostAddresses("127.000.000.010"), QStringList("127.0.0.10"));
 }
 
 TEST(Network, ResolvesAndPings)
