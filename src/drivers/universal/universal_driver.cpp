@@ -123,14 +123,13 @@ DeviceStatus RunTestCommand(const DriverCall& call, const ADCmdInfo& command)
     const OpenResult opened = OpenDeviceWait(call.index);
     if (opened == OpenResult::LoginRefused)
         return DEV_STATUS_REFUSED;
-    if (opened != OpenResult::Ok) {
-        SetLastDeviceError(LoadResourceText(text::TimeoutError));
-        return DEV_STATUS_ERROR;
-    }
-    const bool answered = SessionOf(call)->link.AnswersTestCommand(command);
+    const bool answered = opened == OpenResult::Ok && SessionOf(call)->link.AnswersTestCommand(command);
     if (!answered)
         WriteTrace("ADTDE");
-    CloseDevice(call.index);
+    if (!answered && LastDeviceError().isEmpty())
+        SetLastDeviceError(LoadResourceText(text::TimeoutError));
+    if (opened == OpenResult::Ok)
+        CloseDevice(call.index);
     return answered ? DEV_STATUS_CONTINUE : DEV_STATUS_ERROR;
 }
 

@@ -10,6 +10,7 @@
 #include "engine/devices/connection/device_suspension.h"
 #include "engine/devices/connection/network_links.h"
 #include "engine/devices/io_lists/io_lists.h"
+#include "engine/devices/last_device_error.h"
 #include "engine/devices/table/device_types.h"
 #include "engine/project/scan/time_base.h"
 #include "platform/library.h"
@@ -419,6 +420,19 @@ TEST_F(Universal, IsResumedAfterItWasSwitchedOffDuringOrBeforeItsSuspension)
     serve("3\n");
     ASSERT_TRUE(SuspendDevice(index, SuspendMode::Running, {.quietTest = true}));
     RecordValue(3);
+}
+
+TEST_F(Universal, TheTestSaysWhetherThePortOrTheInstrumentIsMissing)
+{
+    settings.testCommand.text = "*IDN?";
+    device.interfaceType = InterfaceType::COMPORT;
+    device.address = 77;
+    EXPECT_FALSE(CheckDeviceCommunication(index));
+    EXPECT_EQ(LastDeviceError(), "Unable to open COM 77");
+    UsePty();
+    device.timeout = 0.1;
+    EXPECT_FALSE(CheckDeviceCommunication(index));
+    EXPECT_EQ(LastDeviceError(), "Timeout error!");
 }
 
 TEST_F(Universal, AnInstrumentThatIsOffBehindItsConverterHoldsNobodyUp)
