@@ -126,6 +126,11 @@ TEST_F(SetupTransfer, TwoStationsBehindAConverterDoNotClashButTwoDevicesOnAPortD
 
     TheAuditTrail().SetActive(true);
     GetDevice(second).protocol = LinkProtocol::Direct;
+    GetDevice(first).inUseSecondary = true; // the service measures it
+    CheckInterfaceConflicts(second);
+    EXPECT_TRUE(GetDevice(first).active);
+    GetDevice(first).inUseSecondary = false;
+    user.answers = {REQ_YES};
     EXPECT_TRUE(CheckInterfaceConflicts(second));
     EXPECT_FALSE(GetDevice(first).active);
     EXPECT_THAT(AuditLines(AuditAction::DeviceSettingChanged), testing::ElementsAre("UR1000 - 1: Active: Off (On)"));
