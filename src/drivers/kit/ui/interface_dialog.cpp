@@ -207,5 +207,5 @@ void EditDeviceInterface(int index, InterfaceOptions options)
     DeviceInterfaceData& device = GetDevice(index);
     options.portEditable |= HasDeviceTrait(device.type, DeviceTrait::EditablePort);
     options.converters = options.converters.value_or(ConvertersOf(device.type));
-    InterfaceDialog(device, device.openState != OpenState::Closed || device.inUse, options).DoModal();
+    InterfaceDialog(device, device.openState != OpenState::Closed || IsDeviceInUse(index), options).DoModal();
 }

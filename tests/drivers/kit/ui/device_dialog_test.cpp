@@ -75,6 +75,21 @@ TEST_F(DeviceDialogs, OfferTheInterfacesOfTheType)
     }
 }
 
+TEST_F(DeviceDialogs, TheAddressOfADeviceThatTheServiceMeasuresStays)
+{
+    const int index = devices.Add(DeviceType::MODBUS);
+    GetDevice(index).interfaceType = InterfaceType::ETHERNET;
+    for (const bool isMeasured : {true, false}) {
+        GetDevice(index).inUseSecondary = isMeasured;
+        user.OnDialog([isMeasured](QWidget& dialog) {
+            EXPECT_EQ(Control(dialog, InterfaceDialog::IdNetAddress).isEnabled(), !isMeasured);
+            EXPECT_TRUE(Control(dialog, InterfaceDialog::IdTimeout).isEnabled());
+            Click(dialog, IdCancel);
+        });
+        EditDeviceInterface(index);
+    }
+}
+
 TEST_F(DeviceDialogs, HarmonicsGiveAPowerAnalyserItsChannels)
 {
     const int index = devices.Add(DeviceType::WT3000);
