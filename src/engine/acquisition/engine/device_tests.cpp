@@ -14,6 +14,7 @@
 #include <mutex>
 #include <system_error>
 #include <thread>
+#include <utility>
 
 using namespace std::chrono_literals;
 
@@ -30,14 +31,21 @@ struct DeviceTest {
     std::atomic<bool> isBrokenOff = false;
     std::atomic<bool> hasAnswered = false;
     std::atomic<bool> isDone = false;
+    std::chrono::steady_clock::time_point begin = std::chrono::steady_clock::now();
 };
 
 namespace {
 
 using TestPointer = std::shared_ptr<DeviceTest>;
 
-/// All of them, and some that are over.
+/// All that are under way, and the answers for starts that are still to come.
 std::vector<TestPointer> begun;
+
+/// Asked a second time, the device would close the connection that the start with this answer may have opened by then.
+bool HoldsForOthers(const TestPointer& test)
+{
+    return test->hasAnswered && test.use_count() > 1 && std::chrono::steady_clock::now() - test->begin < 10s;
+}
 
 struct EndSignal {
     std::mutex lock;
@@ -82,23 +90,24 @@ void AskDevice(DeviceTest& test)
     --TheEngine().addingCount;
 }
 
-/// Null when that was the last one.
-TestPointer EndTest(TestLine& line)
+/// Goes on to the next one, or to null. From then on only starts refer to the one that is over.
+void EndTest(TestLine& line, TestPointer& test)
 {
     const std::scoped_lock lock(TheEndSignal().lock);
-    line.tests.front()->isDone = true;
+    test->isDone = true;
     line.tests.pop_front();
+    test = line.tests.empty() ? nullptr : line.tests.front();
     --line.count;
     TheEndSignal().changed.notify_all();
-    return line.tests.empty() ? nullptr : line.tests.front();
 }
 
 void ServeLine(TestPointer test)
 {
     const std::shared_ptr<TestLine> line = test->line;
-    for (; test; test = EndTest(*line)) {
+    while (test) {
         ownTest = test.get();
         AskDevice(*test);
+        EndTest(*line, test);
     }
 }
 
@@ -112,10 +121,10 @@ void Begin(const TestPointer& test)
             return;
     }
     try {
-        std::thread([test] {
+        std::thread([test]() mutable {
             platform::SetThreadName("DeviceTest");
             platform::SetWaitTurn(IsToGoOn);
-            ServeLine(test);
+            ServeLine(std::move(test));
         }).detach();
     } catch (const std::system_error&) {
         ServeLine(test); // The computer has no more threads.
@@ -124,11 +133,12 @@ void Begin(const TestPointer& test)
 
 TestPointer Ask(int device, void (*task)(int device))
 {
-    std::erase_if(begun, [](const TestPointer& test) { return test->isDone.load(); });
-    if (const auto same = std::ranges::find(begun, device, &DeviceTest::device); same != begun.end())
+    std::erase_if(begun, [](const TestPointer& test) { return test->isDone && !HoldsForOthers(test); });
+    const auto isSame = [=](const TestPointer& test) { return test->device == device && !(test->isDone && task); };
+    if (const auto same = std::ranges::find_if(begun, isSame); same != begun.end())
         return *same;
     const auto sharing = std::ranges::find_if(
-        begun, [device](const TestPointer& other) { return ShareInterface(device, other->device); });
+        begun, [device](const TestPointer& other) { return !other->isDone && ShareInterface(device, other->device); });
     const auto test = std::make_shared<DeviceTest>(
         device, sharing != begun.end() ? (*sharing)->line : std::make_shared<TestLine>(), task);
     begun.push_back(test);

@@ -11,9 +11,9 @@ struct DeviceTest;
 /// waiting that need it. GUI thread.
 class DeviceTests {
 public:
-    /// Begins those that are not under way already. Devices on one interface take turns, so whoever has answered the
-    /// `last` time is not asked again: behind a silent one it might not get its turn. With a task, that is done with
-    /// each device instead.
+    /// Begins those that are not under way already, nor have answered for a start that is still to come. Devices on one
+    /// interface take turns, so whoever has answered the `last` time is not asked again: behind a silent one it might
+    /// not get its turn. With a task, that is done with each device instead.
     explicit DeviceTests(std::span<const int> devices, const DeviceTests* last = nullptr,
                          void (*task)(int device) = nullptr);
 
