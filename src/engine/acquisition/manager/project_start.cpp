@@ -390,7 +390,10 @@ StartResult AddPreparedProject(CProject& project, const DAStartRequest& request)
             return prepared;
     }
     const StartResult result = AddProject(project, request.unattended, request.options, request.tests);
-    if (result == StartResult::Failed && (request.unattended || request.options.Has(StartOption::Silent)))
+    // A refused one is tried again, so its reason comes only with the last try.
+    const bool isSilent = request.options.Has(StartOption::Silent);
+    if (result == StartResult::Failed ? request.unattended || isSilent
+                                      : result == StartResult::Refused && request.unattended && !isSilent)
         LogFailure(project);
     if (!IsPositive(result))
         return result;

@@ -428,7 +428,7 @@ TEST_F(Manager, AListRetriesAFailingProjectAndReportsWhatIsLeft)
     EXPECT_EQ(second.Count(DEV_CMD_PREPARE_MEASUREMENT), 4);
     EXPECT_EQ(first.Count(DEV_CMD_PREPARE_MEASUREMENT), 1);
     EXPECT_EQ(Messages(MessageKind::ProjectLoadError), QStringList{TestPath("Gone.pro")});
-    EXPECT_EQ(Messages(MessageKind::ProjectStartError), QStringList{bad});
+    EXPECT_EQ(Messages(MessageKind::ProjectStartError), QStringList({"Device not ready: ADC - 2 (Bad)", bad}));
     EXPECT_EQ(ReadTestFile(ResumeFile()), good.toLatin1() + "\r\n1,0,0,0\r\n");
     EXPECT_TRUE(StartList({{good}}, ProjectListMode::Start));
 }
