@@ -122,7 +122,8 @@ void DialogModbusDevice::AddCommonSettings(Form form)
     AddSuspendCheck(switches);
     AddSpecifierCombo(form, IdSpecifier);
     AddCommentEdit(form, IdComment);
-    AddSamplingButton(form).SetEnabled(!readOnly);
+    // One that runs from the start of the program can only be stopped here.
+    AddSamplingButton(form).EnabledIf([this] { return !readOnly || !m_showsSetupFile; });
 }
 
 void DialogModbusDevice::AddProtocol(Form form)

@@ -171,6 +171,36 @@ TEST_F(DeviceDialogs, AModbusFifoSetsTheTimeoutAndASetupFileIsOnlyShown)
     EXPECT_THAT(ModbusDriver::SettingsOf(GetDevice(index)).readList, testing::IsEmpty());
 }
 
+TEST_F(DeviceDialogs, AModbusDeviceThatRunsWithoutAProjectCanBeStoppedButNotWhereItsSetupIsOnlyViewed)
+{
+    RegisterAllDriverDialogs();
+    UseTestFolderForProgram();
+    const int index = devices.Add(DeviceType::MODBUS);
+    DeviceInterfaceData& device = GetDevice(index);
+    device.inUse = true;
+    device.autoRun = {.autoRunMode = AutoRunMode::Always, .runsWithoutProject = true};
+    DeviceCommandBlock block(DEV_CMD_SETUP_EDIT, index);
+    block.fileName = TestPath("meter.mod");
+    block.parameter = static_cast<int>(DeviceDialogMode::ViewOnly);
+    ASSERT_TRUE(WriteDeviceSetupFile(block.fileName, DeviceType::MODBUS, "#1,0\n0,100,V\n#30002,0\n"));
+    user.OnDialog([](QWidget& dialog) {
+        EXPECT_FALSE(Control<QWidget>(dialog, DeviceDialog::IdSampling).isEnabled());
+        Click(dialog, IdCancel);
+    });
+    ProcessDeviceCommand(nullptr, block);
+
+    user.OnDialog([](QWidget& dialog) {
+            Click(dialog, DeviceDialog::IdSampling);
+            Click(dialog, IdOk);
+        })
+        .OnDialog([](QWidget& dialog) {
+            Click(dialog, DialogDeviceSamplingSettings::IdWithProject);
+            Click(dialog, IdOk);
+        });
+    ASSERT_TRUE(EditDeviceSettings(index));
+    EXPECT_FALSE(device.autoRun.runsWithoutProject || device.inUse);
+}
+
 TEST_F(DeviceDialogs, ChannelsKeepTheirRowsWhenOneIsInsertedAndAddressesAreCorrected)
 {
     RegisterAllDriverDialogs();
