@@ -185,7 +185,7 @@ bool EngineDeviceHooks::PrepareResumedDevice(int index)
     if (DeviceInterfaceData& device = GetDevice(index); !scanned && !device.inUse) {
         // Only a device that is no longer suspended is prepared.
         device.suspendAtStart = SuspendMode::Running;
-        InitAutoRunDevices();
+        InitAutoRunDevices(index);
     }
     return true;
 }

@@ -89,13 +89,16 @@ bool SuspendLocally(int index, SuspendMode mode, const SuspendOptions& options)
 bool ResumeLocally(int index, const SuspendOptions& options)
 {
     DeviceInterfaceData& device = GetDevice(index);
+    DeviceMeasurementHooks& measurement = Connected<DeviceMeasurementHooks>();
     if (!IsPartOfMeasurement(index)) {
         device.suspendAtStart = SuspendMode::Running;
+        // It was left out when the program started. Beside a service, the device runs there.
+        if (device.autoRun.runsWithoutProject && !IsServiceClient())
+            measurement.PrepareResumedDevice(index);
         return true;
     }
     if (!CheckDeviceCommunication(index, options.quietTest ? TestReport::Never : TestReport::OnFailure))
         return false;
-    DeviceMeasurementHooks& measurement = Connected<DeviceMeasurementHooks>();
     if (!device.deviceInfoRead && !measurement.PrepareResumedDevice(index))
         return false;
     device.suspend = SuspendMode::Running;

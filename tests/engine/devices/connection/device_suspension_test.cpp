@@ -103,6 +103,21 @@ TEST_F(DeviceChecks, InAMeasurementADeviceResumesOnlyAfterItsTestAndItsProjectsC
     EXPECT_TRUE(user.shown.isEmpty());
 }
 
+TEST_F(DeviceChecks, ADeviceOfNoProjectRunsAgainWhenItsSuspensionEnds)
+{
+    struct Measurement : DeviceMeasurementHooks {
+        bool PrepareResumedDevice(int) override { return isPrepared = true; }
+        bool isPrepared = false;
+    } measurement;
+    const Connection<DeviceMeasurementHooks> connection(measurement);
+    for (const bool runsWithoutProject : {false, true}) {
+        device.Record().autoRun.runsWithoutProject = runsWithoutProject;
+        device.Record().suspendAtStart = SuspendMode::Skipped;
+        EXPECT_TRUE(SuspendDevice(0, SuspendMode::Running));
+        EXPECT_EQ(measurement.isPrepared, runsWithoutProject);
+    }
+}
+
 TEST_F(DeviceChecks, AChangeThatWaitsForTheEndOfASlowCallCanBeTakenBack)
 {
     DeviceInterfaceData& record = device.Record();
