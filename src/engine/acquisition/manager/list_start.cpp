@@ -75,9 +75,13 @@ void StartListOnServer(const ProjectListRequest& request)
 {
     const RemotePayload payload{.value = static_cast<int>(request.mode),
                                 .text = FormatStored("%s\n%s\n%s\n", request.path, GetCurrentUserName(), GetUserId())};
-    if (!Connected<RemoteClient>().ZClientSendMessage(request.remoteServer, ZSERV_MSG_START_PROJECT_LIST, payload) ||
-        AwaitServerResult(request.mode).value_or(-1) < 0)
+    int result = -1;
+    if (Connected<RemoteClient>().ZClientSendMessage(request.remoteServer, ZSERV_MSG_START_PROJECT_LIST, payload))
+        result = AwaitServerResult(request.mode).value_or(result);
+    if (result < 0)
         ServiceMessage(text::OperationFailed);
+    else if (result == 0) // The server's messages name the projects that have failed.
+        Connected<MessageLogWindow>().Show();
     RefreshBars();
 }
 
