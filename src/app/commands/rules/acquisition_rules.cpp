@@ -145,7 +145,8 @@ void SetAcquisitionRules()
     SetProjectRule(Cmd::Pause, PauseState);
     SetProjectRule(Cmd::Test, MayTest);
     SetProjectRule(Cmd::ReferenceMeasurement, [](const CProject& project) {
-        return IsDataAcquisitionServer() && CanStart(project) && HasRight(Right::ReferenceMeasurement, project);
+        return IsDataAcquisitionServer() && CanStart(project) && !project.IsRemoteView() &&
+               HasRight(Right::ReferenceMeasurement, project);
     });
 
     for (const CommandId id : {Cmd::TextWindow, Cmd::TrendWindow, Cmd::SoloWindow, Cmd::BarWindow, Cmd::ProfileWindow})
