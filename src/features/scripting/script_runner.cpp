@@ -2,6 +2,7 @@
 
 #include "common/busy.h"
 #include "common/connector.h"
+#include "common/files/files.h"
 #include "common/files/paths.h"
 #include "common/format.h"
 #include "common/log/guarded.h"
@@ -17,6 +18,8 @@
 #include "engine/project/model/state/statistic_results.h"
 #include "engine/project/queues/command_queue.h"
 #include "engine/project/saving/save_manager.h"
+#include "engine/project/scripts/texts.h"
+#include "engine/settings/messages/messages.h"
 #include "features/scripting/script_devices.h"
 #include "features/scripting/script_web_sessions.h"
 #include "features/scripting/script_windows.h"
@@ -99,9 +102,20 @@ void ScriptRunner::StartScript(const ScriptRequest& request)
 {
     if (request.file.isEmpty() || !HasScriptEngine())
         return;
-    const std::optional<QString> code = LoadScriptFile(request.file, request.quiet);
-    if (!code)
+    // Nobody may be there to close a box, and the next one would open on top of it.
+    const bool isLogged = !request.quiet && request.context.askedBy == AskedBy::Program;
+    const std::optional<QString> code = LoadScriptFile(request.file, request.quiet || isLogged);
+    if (!code) {
+        // Once, as a schedule may ask for it each minute. One that is there was refused, which has been logged.
+        if (isLogged && !m_missing.contains(request.file) && !OpenFileShared(request.file, OpenMode::Read)) {
+            m_missing += request.file;
+            AddDeviceMessage(MessageKind::ScriptError,
+                             Format(text::CannotLoadScript, request.file).replace(u'\n', u' '));
+        }
         return;
+    }
+    if (isLogged)
+        m_missing.removeAll(request.file);
     ScriptInfo script{.code = *code, .fileName = GetFileBaseName(request.file), .context = request.context};
     if (!NamesProject(script.context) && !script.context.projectGuid.isNull())
         script.context.project = FindProjectDocument(script.context.projectGuid);

@@ -4,6 +4,7 @@
 #include "engine/project/scripts/project_scripts.h"
 
 #include <QHash>
+#include <QStringList>
 
 #include <atomic>
 #include <mutex>
@@ -101,6 +102,7 @@ private:
     std::atomic<bool> m_ending = false;
     bool m_quit = false;
     bool m_isAwaited = false; ///< for the GUI thread
+    QStringList m_missing;    ///< files of schedules and the like that have been reported
     std::mutex m_answersLock;
     QHash<QUuid, QString> m_answers;
 };

@@ -40,7 +40,8 @@ bool NamesOutput(const QString& name)
 /// Whether the script for script errors has failed itself, and would do so again and again.
 bool ReportsScript(const DAMessage& message, const QString& script)
 {
-    return message.kind == MessageKind::ScriptError && message.text.contains(u'\'' + GetFileBaseName(script) + u'\'');
+    return message.kind == MessageKind::ScriptError &&
+           (message.text.contains(u'\'' + GetFileBaseName(script) + u'\'') || message.text.contains(script));
 }
 
 /// Called under the log's lock, so that the images are queued in the order in which they were made.

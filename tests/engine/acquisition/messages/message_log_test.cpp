@@ -181,6 +181,7 @@ TEST_F(Messages, AScriptForScriptErrorsIsNotStartedByItsOwn)
     Listeners listeners;
     ChangeSettings([](BaseConfigInfo& settings) { settings.messages.groups[5].script = "Scripts/Alert.vbs"; });
     AddDeviceMessage(MessageKind::ScriptError, "'Alert'  Line:1  Char:1 Syntax error ;If");
+    AddDeviceMessage(MessageKind::ScriptError, "Cannot load script: Scripts/Alert.vbs");
     log.HandleNewMessage();
     EXPECT_THAT(listeners.calls, testing::IsEmpty());
     AddDeviceMessage(MessageKind::ScriptError, "'Other'  Line:1  Char:1 Syntax error ;If");
