@@ -71,10 +71,24 @@ std::optional<int> AwaitServerResult(ProjectListMode mode)
     return std::nullopt;
 }
 
+/// The user has chosen the file where this computer sees the server's folder.
+QString PathOnServer(const QString& path, int connection)
+{
+    if (connection >= RemoteServerCount)
+        return path;
+    const ZServConnection server = Settings()->remote.connections[connection];
+    const QString folder = WithTrailingSeparator(server.replacementPath);
+    if (server.originalPath.isEmpty() || server.replacementPath.isEmpty() ||
+        !path.startsWith(folder, Qt::CaseInsensitive))
+        return path;
+    return WithTrailingSeparator(server.originalPath) + path.sliced(folder.size());
+}
+
 void StartListOnServer(const ProjectListRequest& request)
 {
+    const QString path = PathOnServer(request.path, request.remoteServer);
     const RemotePayload payload{.value = static_cast<int>(request.mode),
-                                .text = FormatStored("%s\n%s\n%s\n", request.path, GetCurrentUserName(), GetUserId())};
+                                .text = FormatStored("%s\n%s\n%s\n", path, GetCurrentUserName(), GetUserId())};
     int result = -1;
     if (Connected<RemoteClient>().ZClientSendMessage(request.remoteServer, ZSERV_MSG_START_PROJECT_LIST, payload))
         result = AwaitServerResult(request.mode).value_or(result);

@@ -17,6 +17,7 @@
 #include "engine/devices/commands/command_processor.h"
 #include "engine/devices/io_lists/digital_outputs.h"
 #include "engine/devices/io_lists/io_lists.h"
+#include "engine/hooks/remote_client.h"
 #include "engine/hooks/script_host.h"
 #include "engine/project/dataops/project_files.h"
 #include "engine/project/file/file_names.h"
@@ -604,6 +605,35 @@ TEST_F(Manager, ASilentDeviceHoldsUpOnlyItsOwnProject)
     EXPECT_TRUE(manager.ResumeRunningProjects());
     EXPECT_EQ(testedBesideAnother, 2);
     EXPECT_EQ(TheEngine().GetProjectCount(), 2);
+}
+
+TEST_F(Manager, AListIsFoundByTheServerThatStartsItAndFailedProjectsAreShown)
+{
+    struct : RemoteClient, MessageLogWindow {
+        bool ZClientSendMessage(int, ZServMessage, const RemotePayload& payload) override
+        {
+            lists += QString(payload.text).section('\n', 0, 0);
+            return true;
+        }
+        std::optional<RemotePayload> ZClientTakeMessage(const QUuid&, ZClientMessage) override
+        {
+            return RemotePayload{.value = 0};
+        }
+        bool Show() override { return ++shown > 0; }
+        QStringList lists;
+        int shown = 0;
+        Connection<RemoteClient> client{*this};
+        Connection<MessageLogWindow> window{*this};
+    } server;
+    ScriptedPrompts user;
+    ChangeSettings([](BaseConfigInfo& settings) {
+        settings.remote.connections[1] = {true, "plant", "/home/plant/", "/mnt/plant"};
+    });
+    for (const char* path : {"/mnt/plant/All.prl", "/mnt/plant2/All.prl"})
+        manager.StartProjectList({.path = path, .mode = ProjectListMode::Start, .remoteServer = 1});
+    EXPECT_EQ(server.lists, QStringList({"/home/plant/All.prl", "/mnt/plant2/All.prl"}));
+    EXPECT_EQ(server.shown, 2);
+    EXPECT_EQ(user.shown, QStringList());
 }
 
 TEST_F(Manager, AProjectOnADriveThatHangsIsReportedAndFollowsTheOthers)
