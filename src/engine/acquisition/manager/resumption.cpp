@@ -147,6 +147,23 @@ bool LacksDevices(CProject& project, StartOptions options, const ResumedProject&
     return isAnySilent;
 }
 
+/// Whoever has read that they are silent would still look for the fault.
+void ReportDevicesBack(const CProject& project, const DeviceTests& tests)
+{
+    const std::vector<DAMessage> messages = TheMessageLog().Messages();
+    for (const int index : ScanDeviceIndexes(project)) {
+        if (!tests.HasAnswered(index)) // Another project measures with it, or it is suspended.
+            continue;
+        const DeviceInterfaceData& device = GetDevice(index);
+        const auto last = std::find_if(messages.rbegin(), messages.rend(), [&](const DAMessage& message) {
+            return (message.kind == MessageKind::DeviceNotReady || message.kind == MessageKind::DeviceOk) &&
+                   message.deviceType == static_cast<int>(device.type) && message.deviceNumber == device.specifier;
+        });
+        if (last != messages.rend() && last->kind == MessageKind::DeviceNotReady)
+            AddDeviceMessage(MessageKind::DeviceOk, {}, index);
+    }
+}
+
 bool ConfirmResumption(bool restartingItself)
 {
     AutostartAnswer& answer = TheStartState().autostartAnswer;
@@ -429,6 +446,8 @@ void DAManager::StartWithLateDevices()
             ResetOutputsLeftOn(*project);
         if (result == StartResult::Refused || result == StartResult::AlreadyRunning)
             continue;
+        if (result == StartResult::Started)
+            ReportDevicesBack(*project, *entry.tests);
         // One that is resumed has had its start.
         if (entry.isListed && result == StartResult::Started)
             TheAuditTrail().LogProjectAction(AuditAction::MeasurementStarted, project.get());

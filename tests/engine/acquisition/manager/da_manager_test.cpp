@@ -939,6 +939,30 @@ TEST_F(Manager, ASeriesOfAServiceLosesNoFileWhileItsDevicesAreAwaited)
     EXPECT_EQ(project->autoFiles.number, 2) << "as when they come in time";
 }
 
+TEST_F(Manager, AServiceReportsTheDevicesThatItHadToWaitForAsBackButNoOther)
+{
+    SetServiceMode(true);
+    const auto desktop = qScopeGuard([] { SetServiceMode(false); });
+    const auto running = MakeProjectOn(second, "Running");
+    EXPECT_EQ(manager.Start({running.get()}), StartResult::Started);
+    AddDeviceMessage(MessageKind::DeviceNotReady, {}, second.Index());
+    const auto late = MakeProjectOn(first, "Late");
+    AddDeviceChannel(*late, second, 1);
+    ASSERT_EQ(SaveProjectFile(*late), SaveResult::Saved);
+    ASSERT_TRUE((ProjectList{{{late->files.path}}, TestPath("All.prl")}.Save()));
+    first.Answer(DEV_CMD_TEST_DEVICE, DEV_STATUS_ERROR);
+    EXPECT_FALSE(manager.StartProjectList(
+        {.path = TestPath("All.prl"), .mode = ProjectListMode::StartWithRetries, .autostart = true}));
+    EXPECT_EQ(Messages(MessageKind::DeviceNotReady).size(), 2);
+    first.Answer(DEV_CMD_TEST_DEVICE, DEV_STATUS_CONTINUE);
+    clock.Advance(61);
+    manager.StartAwaitedProjects();
+    EXPECT_EQ(TheEngine().GetProjectCount(), 2);
+    const DAMessage last = TheMessageLog().Messages().back();
+    EXPECT_EQ(last.kind, MessageKind::DeviceOk);
+    EXPECT_EQ(last.deviceNumber, first.Record().specifier);
+}
+
 TEST_F(Manager, AServicesProjectsWhoseIndexHadNoRoomOnTheDiskStartWhenThereIsSome)
 {
     SetServiceMode(true);
