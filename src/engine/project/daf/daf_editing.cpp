@@ -140,16 +140,16 @@ std::optional<int> SplitDAFZone(CProject& project, int entryIndex, double time)
         return std::nullopt;
     const ProjectLock lock(project);
     std::vector<DAFZoneInfo>& zones = project.settings.dynamicAlarmFiles[entryIndex].zones;
-    const std::vector<DAFChannelInfo> channels(project.channels.Count());
     if (zones.empty()) {
-        zones.push_back({.start = 0, .end = time, .channels = channels});
+        zones.push_back({.start = 0, .end = time, .channels = std::vector<DAFChannelInfo>(project.channels.Count())});
         return 0;
     }
     const auto split = std::ranges::find_if(zones, [time](const DAFZoneInfo& zone) { return zone.end > time; });
     if (split == zones.end())
         return std::nullopt;
-    const double end = std::exchange(split->end, time);
-    const auto added = zones.insert(split + 1, {.start = time, .end = end, .channels = channels});
+    DAFZoneInfo later = *split;
+    split->end = later.start = time;
+    const auto added = zones.insert(split + 1, std::move(later));
     return static_cast<int>(added - zones.begin());
 }
 

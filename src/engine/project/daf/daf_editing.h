@@ -18,8 +18,8 @@ bool ImportDAF(CProject& project, const QString& definition);
 bool BuildDAFBandFiles(const CProject& project, const QStringList& sources, const QString& upperFile,
                        const QString& lowerFile);
 
-/// Lets a new, unchecked zone begin at `time`; in an entry without zones it ends there. Returns its index; nothing
-/// when no zone ends after that time.
+/// Lets a new zone begin at `time`, with the tolerances of the one that it shortens. In an entry without zones it ends
+/// there, and checks nothing yet. Returns its index; nothing when no zone ends after that time.
 std::optional<int> SplitDAFZone(CProject& project, int entryIndex, double time);
 
 /// The zone before it takes over its time, or for the first the one after it. The only zone stays.

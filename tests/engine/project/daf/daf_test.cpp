@@ -45,10 +45,13 @@ TEST_F(DAFFile, AZoneIsSplitOnlyWithinTheZones)
 {
     auto& zones = project->settings.dynamicAlarmFiles.emplace_back().zones;
     EXPECT_EQ(SplitDAFZone(*project, 0, 200), 0);
+    zones[0].channels[1] = {.checked = true, .lowOffset = -5};
     EXPECT_EQ(SplitDAFZone(*project, 0, 150), 1);
     EXPECT_EQ(SplitDAFZone(*project, 0, 250), std::nullopt);
     ASSERT_EQ(zones.size(), 2u);
     EXPECT_EQ(std::tuple(zones[0].end, zones[1].start, zones[1].end), std::tuple(150, 150, 200));
+    for (const DAFZoneInfo& zone : zones)
+        EXPECT_EQ(std::tuple(zone.channels[1].checked, zone.channels[1].lowOffset), std::tuple(true, -5));
 }
 
 using DAFBands = DataOpsInBothModes;
