@@ -61,6 +61,6 @@ struct ReportPrintJobInfo {
     int report = 0;    ///< its place when the job was made, which tells reports of one name apart
     QString layoutFile = {};
     QString printer = {};
-    QString fileName = {}; ///< may hold time placeholders
+    QString fileName = {}; ///< may hold time placeholders, which stand for the end of the range
     TimeRange range = {};
 };
