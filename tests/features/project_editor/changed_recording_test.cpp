@@ -199,6 +199,18 @@ TEST_F(ChangedRecording, AlarmBandsFollowTheirChannelAlsoWhenTheBlocksChange)
     ExpectBandOn(4);
 }
 
+TEST_F(ChangedRecording, AnAlarmBandStillGuardsWhenAFormulaIsChangedBeforeTheFirstStart)
+{
+    GuardSecondInput();
+    ASSERT_TRUE(SaveConfiguration(*project));
+    ASSERT_TRUE(CloseProject(*project));
+    project = OpenProjectDocument(TestPath("Plant.pro"));
+    ASSERT_TRUE(project);
+    ChangeAFormula();
+    Start();
+    ExpectBandOn(2);
+}
+
 TEST_F(ChangedRecording, WhatOtherWindowsChangeWhileTheConfigurationIsOpenSurvivesItsSave)
 {
     GuardSecondInput();

@@ -15,14 +15,11 @@ namespace {
 constexpr int SamplesPerSet = 200000; ///< over all checked channels
 constexpr int BandsPerChannel = 2;
 
-std::vector<int> CheckedPositions(const CProject& project)
+const DAFInfo* CurrentFile(const CProject& project)
 {
     const std::vector<DAFInfo>& files = project.settings.dynamicAlarmFiles;
     const int index = project.settings.alarms.dynamicAlarmFileIndex;
-    std::vector<int> positions =
-        index >= 0 && index < std::ssize(files) ? files[index].checkedChannels : std::vector<int>();
-    ValidateChannelNumbers(project, positions);
-    return positions;
+    return index >= 0 && index < std::ssize(files) ? &files[index] : nullptr;
 }
 
 void SizeBuffers(CProject& project, int channelCount)
@@ -59,10 +56,12 @@ void InitDAFBuffers(CProject& project, bool force)
     FreeDAFBuffers(project);
     if (!project.settings.alarms.useDynamicAlarmFile && !force)
         return;
-    const std::vector<int> positions = CheckedPositions(project);
+    const DAFInfo* file = CurrentFile(project);
+    std::vector<int> positions = file ? file->checkedChannels : std::vector<int>();
+    ValidateChannelNumbers(project, positions);
     if (positions.empty()) {
-        // Away from home, they are not known.
-        project.settings.alarms.useDynamicAlarmFile &= !project.settings.home.path.Get().isEmpty();
+        // They are not known before the file has been read, which a start does, nor away from home.
+        project.settings.alarms.useDynamicAlarmFile &= file && file->zones.empty();
         return;
     }
 

@@ -166,6 +166,7 @@ TEST_F(History, Sizes)
     EXPECT_EQ(project->channels[2].run.dafSlot, 1);
     EXPECT_TRUE(project->run.jobs.Has(ProjectJob::ReloadDAF));
     project->settings.dynamicAlarmFiles[0].checkedChannels.clear();
+    project->settings.dynamicAlarmFiles[0].zones.emplace_back();
     InitScanHistory(*project);
     EXPECT_FALSE(project->settings.alarms.useDynamicAlarmFile);
     EXPECT_FALSE(project->channels[2].run.inDAF);
