@@ -21,7 +21,8 @@ double GetDataPointTotal(const ResourceAnalysisInfo& analysis, const QString& ke
 
 /// Replaces the points of the same keys and appends the others. A long list loses its older half.
 void StoreDataPoints(const ResourceAnalysisInfo& analysis, std::span<const RADataPointInfo> points);
-void ClearDataPoints(const ResourceAnalysisInfo& analysis);
+/// With `firstScan`, those stay that cannot be computed again, since their scans came before it.
+void ClearDataPoints(const ResourceAnalysisInfo& analysis, TimeValue firstScan = 0);
 
 /// False when the file is missing or of another kind.
 bool LoadRADataPoints(CProject& project);

@@ -7,6 +7,7 @@
 #include "common/time/clock.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/project_locks.h"
+#include "engine/project/recording/reading/data_file_state.h"
 #include "features/consumption/data_points.h"
 
 #include <QRegularExpression>
@@ -60,15 +61,26 @@ ConsumptionCosts CostsFor(CProject& project)
     return costs.value_or(ConsumptionCosts());
 }
 
+bool HaveSameBars(const ResourceAnalysisInfo& first, const ResourceAnalysisInfo& second)
+{
+    const auto key = [](const ResourceAnalysisInfo& analysis) {
+        return std::tie(analysis.ignoreCounters.enabled, analysis.ignoreCounters.value, analysis.channels,
+                        analysis.range, analysis.interval, analysis.unit);
+    };
+    return key(first) == key(second);
+}
+
 void StoreAnalysis(CProject& project, std::optional<int> index, ResourceAnalysisInfo analysis)
 {
+    const TimeValue firstScan = RecordedRange(project, true).first;
     {
         const std::scoped_lock lock(RADataPointsLock());
         std::vector<ResourceAnalysisInfo>& analyses = project.settings.analyses;
         ResourceAnalysisInfo& stored = index ? analyses.at(*index) : analyses.emplace_back();
         analysis.state = stored.state;
+        const bool sameBars = HaveSameBars(stored, analysis);
         stored = std::move(analysis);
-        ClearDataPoints(stored);
+        ClearDataPoints(stored, sameBars ? firstScan : 0);
         if (index)
             stored.state->nextRunTime = RAState::DueAtOnce;
     }

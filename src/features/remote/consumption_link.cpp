@@ -69,15 +69,6 @@ ResourceAnalysisInfo ReadAnalysis(PayloadReader& reader, const CProject& project
     return analysis;
 }
 
-bool HaveSameBars(const ResourceAnalysisInfo& first, const ResourceAnalysisInfo& second)
-{
-    const auto key = [](const ResourceAnalysisInfo& analysis) {
-        return std::tie(analysis.name, analysis.ignoreCounters.enabled, analysis.ignoreCounters.value,
-                        analysis.channels, analysis.range, analysis.interval, analysis.unit);
-    };
-    return key(first) == key(second);
-}
-
 QByteArray FormatReport(const QString& name, const RAReportInfo& report)
 {
     QByteArray text =
@@ -195,7 +186,7 @@ bool TakeAnalysis(CProject& project, PayloadReader reader)
     ResourceAnalysisInfo* stored = name.isEmpty() ? nullptr : FindAnalysis(project, name);
     if (stored && (stored->state->busy || stored->state->inEdit))
         return false;
-    if (stored && HaveSameBars(*stored, analysis)) {
+    if (stored && stored->name == analysis.name && HaveSameBars(*stored, analysis)) {
         const std::scoped_lock lock(RADataPointsLock());
         analysis.state = stored->state;
         *stored = analysis;

@@ -21,6 +21,7 @@
 #include "features/consumption/consumption_report.h"
 #include "features/consumption/costs.h"
 #include "features/consumption/data_points.h"
+#include "features/consumption/definitions.h"
 #include "features/consumption/resource_analysis.h"
 #include "support/logged_messages.h"
 #include "support/scripted_prompts.h"
@@ -239,6 +240,14 @@ TEST_F(Consumption, BarsOutlastTheFilesThatTheirSeriesHasDeleted)
     project->recorded.totalRange.first = Monday + 2 * SecondsPerDay + 60;
     InvalidateRADataPoints(*project, {Monday, Monday + 5 * SecondsPerDay});
     EXPECT_THAT(GetDataPoints(analysis).keys(), testing::UnorderedElementsAre("0_2024_53", "1_2024_53"));
+
+    ResourceAnalysisInfo edited = analysis;
+    edited.windowTitle = "Boiler";
+    StoreAnalysis(*project, 0, edited);
+    EXPECT_EQ(GetDataPoints(analysis).size(), 2);
+    edited.channels = {{0}};
+    StoreAnalysis(*project, 0, edited);
+    EXPECT_TRUE(GetDataPoints(analysis).isEmpty());
 }
 
 TEST_F(Consumption, TheTimerServesOnlyWhatIsLookedAt)
