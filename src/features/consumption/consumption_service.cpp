@@ -23,14 +23,8 @@ void TakeAnalysisChannels(CProject& project, const CProject& source)
     std::vector<ResourceAnalysisInfo>& analyses = project.settings.analyses;
     for (std::size_t place = 0; place < analyses.size(); ++place) {
         ResourceAnalysisInfo& analysis = analyses[place];
-        const ResourceAnalysisInfo* edited = Counterpart(source.settings.analyses, place, analysis);
-        if (!edited)
-            continue;
-        if (edited->channels.positions.size() != analysis.channels.positions.size()) {
-            ClearDataPoints(analysis);
-            project.document.dataPointsDirty = true;
-        }
-        analysis.channels = edited->channels;
+        if (const ResourceAnalysisInfo* edited = Counterpart(source.settings.analyses, place, analysis))
+            analysis.channels = edited->channels;
     }
 }
 
@@ -168,14 +162,18 @@ void ConsumptionService::ResetReportSchedules(CProject& project, TimeValue time)
 
 void ConsumptionService::TakeOverAnalyses(CProject& project, const CProject& source, bool wholeLists)
 {
-    const std::scoped_lock lock(RADataPointsLock());
+    std::unique_lock lock(RADataPointsLock());
     if (!wholeLists) {
         TakeAnalysisChannels(project, source);
         TakeReportChannels(project, source);
+        lock.unlock();
+        for (const ResourceAnalysisInfo& analysis : project.settings.analyses)
+            FollowCounters(project, analysis);
         return;
     }
     for (ResourceAnalysisInfo& analysis : project.settings.analyses)
-        analysis.state = std::make_shared<RAState>(RAState{.dataPoints = analysis.state->dataPoints});
+        analysis.state = std::make_shared<RAState>(
+            RAState{.dataPoints = analysis.state->dataPoints, .counters = analysis.state->counters});
     for (RAReportInfo& report : project.settings.reports)
         report.inEdit = false;
 }

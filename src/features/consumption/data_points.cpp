@@ -95,13 +95,37 @@ void StoreDataPoints(const ResourceAnalysisInfo& analysis, std::span<const RADat
     stored.insert(stored.end(), points.begin(), points.end());
 }
 
-void ClearDataPoints(const ResourceAnalysisInfo& analysis, TimeValue firstScan)
+void ClearDataPoints(const ResourceAnalysisInfo& analysis)
 {
     const std::scoped_lock lock(RADataPointsLock());
+    analysis.state->dataPoints.clear();
+    ++analysis.state->revision;
+}
+
+void RenewDataPoints(CProject& project, const ResourceAnalysisInfo& analysis)
+{
+    const ListLock lock;
+    const TimeValue firstScan = project.recorded.totalRange.first;
+    // Without any, their drive may be away.
     std::erase_if(analysis.state->dataPoints, [&](const RADataPointInfo& point) {
-        return firstScan == 0 || HasScans(analysis, point.key, firstScan);
+        return firstScan != 0 && HasScans(analysis, point.key, firstScan);
     });
     ++analysis.state->revision;
+    project.document.dataPointsDirty = true;
+}
+
+void FollowCounters(CProject& project, const ResourceAnalysisInfo& analysis)
+{
+    std::vector<bool> counters;
+    for (const int position : analysis.channels.positions) {
+        const Channel* channel = project.channels.Find(position + 1);
+        counters.push_back(channel && channel->settings.type == ChannelType::Integrator);
+    }
+    std::unique_lock lock(RADataPointsLock());
+    const std::vector<bool> former = std::exchange(analysis.state->counters, counters);
+    lock.unlock();
+    if (!former.empty() && former != counters)
+        RenewDataPoints(project, analysis);
 }
 
 bool LoadRADataPoints(CProject& project)
@@ -122,8 +146,10 @@ bool LoadRADataPoints(CProject& project)
         const auto owner = std::ranges::find_if(analyses, [&](const ResourceAnalysisInfo& analysis) {
             return analysis.name == name && served.insert(analysis.state.get()).second;
         });
-        if (owner != analyses.end())
+        if (owner != analyses.end()) {
             AddMissingPoints(*owner, points);
+            FollowCounters(project, *owner);
+        }
     }
     return true;
 }

@@ -10,7 +10,7 @@
 class CProject;
 
 // The bars that the analyses have computed, and the ".radp" file, which keeps the finished ones from one run of the
-// program to the next. Any thread; these take `RADataPointsLock`, the last three `DataFileLock` before it.
+// program to the next. Any thread; these take `RADataPointsLock`, from `RenewDataPoints` on `DataFileLock` before it.
 
 using RADataPointMap = QHash<QString, RADataPointInfo>;
 
@@ -21,8 +21,11 @@ double GetDataPointTotal(const ResourceAnalysisInfo& analysis, const QString& ke
 
 /// Replaces the points of the same keys and appends the others. A long list loses its older half.
 void StoreDataPoints(const ResourceAnalysisInfo& analysis, std::span<const RADataPointInfo> points);
-/// With `firstScan`, those stay that cannot be computed again, since their scans came before it.
-void ClearDataPoints(const ResourceAnalysisInfo& analysis, TimeValue firstScan = 0);
+void ClearDataPoints(const ResourceAnalysisInfo& analysis);
+/// Lets them be computed anew. Those whose scans are gone stay.
+void RenewDataPoints(CProject& project, const ResourceAnalysisInfo& analysis);
+/// Renews them when a channel has become a counter since they were computed, or is none any more.
+void FollowCounters(CProject& project, const ResourceAnalysisInfo& analysis);
 
 /// False when the file is missing or of another kind.
 bool LoadRADataPoints(CProject& project);

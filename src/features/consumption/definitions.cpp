@@ -7,7 +7,6 @@
 #include "common/time/clock.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/project_locks.h"
-#include "engine/project/recording/reading/data_file_state.h"
 #include "features/consumption/data_points.h"
 
 #include <QRegularExpression>
@@ -72,18 +71,19 @@ bool HaveSameBars(const ResourceAnalysisInfo& first, const ResourceAnalysisInfo&
 
 void StoreAnalysis(CProject& project, std::optional<int> index, ResourceAnalysisInfo analysis)
 {
-    const TimeValue firstScan = RecordedRange(project, true).first;
-    {
-        const std::scoped_lock lock(RADataPointsLock());
-        std::vector<ResourceAnalysisInfo>& analyses = project.settings.analyses;
-        ResourceAnalysisInfo& stored = index ? analyses.at(*index) : analyses.emplace_back();
-        analysis.state = stored.state;
-        const bool sameBars = HaveSameBars(stored, analysis);
-        stored = std::move(analysis);
-        ClearDataPoints(stored, sameBars ? firstScan : 0);
-        if (index)
-            stored.state->nextRunTime = RAState::DueAtOnce;
-    }
+    std::unique_lock lock(RADataPointsLock());
+    std::vector<ResourceAnalysisInfo>& analyses = project.settings.analyses;
+    ResourceAnalysisInfo& stored = index ? analyses.at(*index) : analyses.emplace_back();
+    analysis.state = stored.state;
+    const bool sameBars = HaveSameBars(stored, analysis);
+    stored = std::move(analysis);
+    if (!sameBars)
+        ClearDataPoints(stored);
+    if (index)
+        stored.state->nextRunTime = RAState::DueAtOnce;
+    lock.unlock();
+    if (sameBars)
+        RenewDataPoints(project, stored);
     // Also for a new one, which would find the bars of a deleted namesake there.
     SaveRADataPoints(project);
 }

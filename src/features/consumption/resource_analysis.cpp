@@ -333,6 +333,7 @@ std::optional<QStringList> ResourceAnalysis(CProject& project, ResourceAnalysisI
 
     const QScopedValueRollback busy(analysis.state->busy, true);
     const ProjectUse use(project);
+    FollowCounters(project, analysis);
     const std::vector<RABar> bars = ListBars(analysis, range);
     if (mode != RAComputation::ListOnly) {
         ComputeUnfinishedBars(project, analysis, bars, range, mode == RAComputation::WithProgress);

@@ -83,6 +83,7 @@ struct RAState {
 
     // Under `RADataPointsLock`.
     std::vector<RADataPointInfo> dataPoints; ///< oldest first
+    std::vector<bool> counters;              ///< whether they were computed of counters, by place; empty if unknown
     int revision = 0;                        ///< rises when points are dropped: a computation under way is then stale
 
     // GUI thread.
