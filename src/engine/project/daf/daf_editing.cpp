@@ -125,7 +125,12 @@ bool ImportDAF(CProject& project, const QString& definition)
             WriteLogLine("CProject::ImportDAF");
             return false;
         }
-        project.settings.alarms.dynamicAlarmFileIndex = index;
+        // Controllers may send the same one for each run. Its files have been replaced by now.
+        const auto isFormer = [&name = parsed->entry.name](const DAFInfo& entry) {
+            return entry.name.compare(name, Qt::CaseInsensitive) == 0;
+        };
+        entries.erase(std::remove_if(entries.begin(), entries.end() - 1, isFormer), entries.end() - 1);
+        project.settings.alarms.dynamicAlarmFileIndex = static_cast<int>(entries.size()) - 1;
         project.settings.alarms.useDynamicAlarmFile = true;
         InitDAFBuffers(project);
     }

@@ -69,7 +69,9 @@ TEST_P(DAFBands, AreTheEnvelopesOfTheRunsAndStreamInAlternatingSets)
     const QString head = "0,0,1,1,1,1\n\n\nCure\n0,60,1\n1,1,-1,1,0\n1\n";
     EXPECT_FALSE(ImportDAF(*project, head + TestPath("none.dat")));
     EXPECT_FALSE(ImportDAF(*project, "0,0,1,1,1,1\n\n\nCure\n0,60,1\n77,1,-1,1,0\n1\n" + dataFile));
-    ASSERT_TRUE(ImportDAF(*project, head + TestPath("one.dat") + "\n" + dataFile));
+    project->settings.dynamicAlarmFiles.assign(2, DAFInfo{.name = "Cure"}); // as earlier versions left them
+    for (int run = 0; run < 2; ++run)
+        ASSERT_TRUE(ImportDAF(*project, head + TestPath("one.dat") + "\n" + dataFile));
     ASSERT_EQ(project->settings.dynamicAlarmFiles.size(), 1u);
     const DAFInfo& entry = project->settings.dynamicAlarmFiles[0];
     EXPECT_EQ(entry.zones.at(0).end, Start + 60);
