@@ -33,7 +33,7 @@ enum ZelkHistoryOffset {
     ZELK_HISTORY_DUE = 2020,         /* int32_t: records; more than delivered asks for another call */
     ZELK_HISTORY_DATA_LENGTH = 2024, /* int32_t: bytes */
     ZELK_HISTORY_ABORTED = 2028,     /* int32_t */
-    ZELK_HISTORY_DATA = 2132         /* blocks of a data file */
+    ZELK_HISTORY_DATA = 2132         /* blocks of a data file, whose times are local seconds since 1970 plus 18000 */
 };
 
 /* Called on a thread of its own, while nobody else uses the connection. */

@@ -12,7 +12,11 @@ class ModbusHistory {
 public:
     ModbusHistory(int deviceIndex, const ModbusSettings& settings);
 
-    void MarkDue() { m_due = m_read != nullptr; }
+    void MarkDue()
+    {
+        m_due = m_read != nullptr;
+        m_partialReads = 0;
+    }
     void Cancel() { m_due = false; }
     bool IsPending() const { return m_due || m_thread.joinable(); }
     /// Starts a read that is due, or looks whether it has ended. True while the connection belongs to the library.

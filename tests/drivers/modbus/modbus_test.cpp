@@ -421,6 +421,14 @@ TEST_F(ModbusOverTcp, AHistoryThatIsNotReadOrCannotBeFiledIsAskedForThreeTimes)
     EXPECT_THAT(Scan(), ElementsAre(0));
     SetTempDirectory(folder);
     EXPECT_EQ(calls, 6);
+
+    *static_cast<std::atomic<int>*>(library.FindEntry("historyDelivers")) = 0;
+    server.Stop();
+    Scan();
+    server.Start();
+    EXPECT_TRUE(Eventually([&] { return !Scan().empty(); }));
+    Scan();
+    EXPECT_EQ(calls, 9) << "after each outage anew";
 }
 
 TEST_F(ModbusOverTcp, AKeepAliveHoldsASharedPortAndReconnectsAfterTwoSilentRequests)
