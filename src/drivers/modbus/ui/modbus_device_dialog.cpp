@@ -54,15 +54,6 @@ std::optional<ModbusSettings> ReadSetupFile(const QString& path)
     return settings;
 }
 
-bool DifferInReading(const ModbusSettings& first, const ModbusSettings& second)
-{
-    const auto meaning = [](const ModbusChannelInfo& entry) {
-        return std::tie(entry.address, entry.format, entry.unit, entry.minimum, entry.maximum);
-    };
-    return first.waitMilliseconds != second.waitMilliseconds || first.swapWords != second.swapWords ||
-           !std::ranges::equal(first.readList, second.readList, {}, meaning, meaning);
-}
-
 void ShowWithoutDevice(ModbusSettings setup)
 {
     using enum ModbusListCtrl::Direction;
@@ -318,13 +309,13 @@ void DialogModbusDevice::StoreSettings()
     }
     if (readOnly) {
         stored.TakeWhileMeasured(m_settings);
-        return;
+    } else {
+        stored = m_settings;
+        device.channels = static_cast<int>(stored.readList.size());
+        if (IsFifoOffered() && stored.useFifo)
+            device.timeout = stored.samplePeriod * SamplePeriodsPerTimeout;
     }
-    stored = m_settings;
-    device.channels = static_cast<int>(stored.readList.size());
-    if (IsFifoOffered() && stored.useFifo)
-        device.timeout = stored.samplePeriod * SamplePeriodsPerTimeout;
-    if (TheAuditTrail().IsActive() && DifferInReading(stored, m_oldSettings))
+    if (TheAuditTrail().IsActive() && FormatLocalLines(stored) != FormatLocalLines(m_oldSettings))
         ArchiveSetupData(index, FormatLocalLines(stored));
 }
 

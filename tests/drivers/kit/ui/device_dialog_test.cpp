@@ -11,6 +11,7 @@
 #include "engine/devices/table/device_types.h"
 #include "engine/settings/startup/startup_settings.h"
 #include "platform/io/udp_socket.h"
+#include "support/audit_lines.h"
 #include "support/peers.h"
 #include "support/test_devices.h"
 #include "support/test_engine.h"
@@ -199,6 +200,33 @@ TEST_F(DeviceDialogs, AModbusDeviceThatRunsWithoutAProjectCanBeStoppedButNotWher
         });
     ASSERT_TRUE(EditDeviceSettings(index));
     EXPECT_FALSE(device.autoRun.runsWithoutProject || device.inUse);
+}
+
+TEST_F(DeviceDialogs, EachChangeOfAModbusSetupIsOnRecord)
+{
+    RegisterAllDriverDialogs();
+    TheAuditTrail().SetActive(true);
+    const int index = devices.Add(DeviceType::MODBUS);
+    ModbusSettings& settings = ModbusDriver::SettingsOf(GetDevice(index));
+    settings.rtu = true;
+    settings.readList = {{.address = 40001}};
+    settings.writeList = {{.address = 1}};
+    const auto recordsOf = [&](const DialogDriver::Step& edit) {
+        const qsizetype before = AuditLines(AuditAction::SetupSent).size();
+        user.OnDialog([&](QWidget& dialog) {
+            edit(dialog);
+            Click(dialog, IdOk);
+        });
+        SendDeviceCommand(DEV_CMD_SETTINGS_DIALOG, index);
+        return AuditLines(AuditAction::SetupSent).size() - before;
+    };
+    const auto type = [](int list, int column, const QString& text) {
+        return [=](QWidget& dialog) { TypeIntoCell(Control<XListCtrl>(dialog, list), 0, column, text); };
+    };
+    EXPECT_EQ(recordsOf([](QWidget&) {}), 0);
+    EXPECT_EQ(recordsOf(type(DialogModbusDevice::IdReadList, 8, "10")), 1) << "the divisor";
+    EXPECT_EQ(recordsOf(type(DialogModbusDevice::IdWriteList, 6, "5")), 1) << "a preset";
+    TheAuditTrail().SetActive(false);
 }
 
 TEST_F(DeviceDialogs, ChannelsKeepTheirRowsWhenOneIsInsertedAndAddressesAreCorrected)
