@@ -3,7 +3,7 @@
 #include "common/busy.h"
 #include "common/connector.h"
 #include "common/strings/hex_text.h"
-#include "drivers/modbus/modbus_exchange.h"
+#include "drivers/modbus/modbus_values.h"
 #include "engine/devices/connection/communication_test.h"
 #include "engine/devices/connection/device_connection.h"
 #include "engine/devices/connection/device_io.h"
@@ -21,19 +21,24 @@ namespace {
 constexpr int SerialAttempts = 3;
 constexpr int FewestSerialRegisters = 2;
 
-/// The reply to the first probe that gets one. It may well be a refusal.
-ModbusReply Probe(int deviceIndex, const ModbusSettings& settings, std::uint16_t transaction)
+/// The reply to the first probe that gets one. It may well be a refusal, also that of a gateway which does not reach
+/// the device, unless the user asks for the test: a project may start without the device.
+ModbusReply Probe(const DriverCall& call, const ModbusSettings& settings, std::uint16_t transaction)
 {
-    std::vector<ModbusObject> objects{{ModbusFunction::ReadInputRegisters, 0},
-                                      {ModbusFunction::ReadHoldingRegisters, 0}};
+    std::vector<ModbusBlock> probes{{.start = {ModbusFunction::ReadInputRegisters, 0}, .quantity = 1},
+                                    {.start = {ModbusFunction::ReadHoldingRegisters, 0}, .quantity = 1}};
     if (settings.rtu)
-        std::swap(objects[0], objects[1]);
-    if (!settings.readList.empty())
-        objects.push_back(ModbusObject::Of(settings.readList.front().address));
-    for (const ModbusObject& object : objects) {
-        ModbusReply reply = RunModbusExchange(
-            deviceIndex, ModbusExchange::Read(ModbusFraming::Of(deviceIndex), transaction, object, 1));
-        if (!reply.bytes.isEmpty())
+        std::swap(probes[0], probes[1]);
+    // Some devices are silent when asked for registers that they lack, or for half of a number.
+    const auto& readList = settings.editedReadList.empty() ? settings.readList : settings.editedReadList;
+    if (!readList.empty())
+        probes.push_back(MakeModbusBlocks(std::span(readList).first(1), 1).front());
+    for (const ModbusBlock& probe : probes) {
+        const auto exchange =
+            ModbusExchange::Read(ModbusFraming::Of(call.index), transaction, probe.start, probe.quantity);
+        ModbusReply reply = RunModbusExchange(call.index, exchange);
+        const bool isUnitAway = reply.verdict == ModbusExchange::Verdict::Refused && exchange.IsUnitAway(reply.bytes);
+        if (!reply.bytes.isEmpty() && (call.block.quiet || !isUnitAway))
             return reply;
     }
     return {};
@@ -69,9 +74,9 @@ std::optional<QString> ReadSerialNumber(int deviceIndex, const ModbusSettings& s
 DeviceStatus TestOpenDevice(const DriverCall& call, const ModbusSettings& settings)
 {
     const bool zeroFirst = Startup()->deviceMode.Has(DeviceMode::ModbusTransactionIdZero);
-    ModbusReply reply = Probe(call.index, settings, zeroFirst ? 0 : 1);
+    ModbusReply reply = Probe(call, settings, zeroFirst ? 0 : 1);
     if (reply.bytes.isEmpty() && zeroFirst)
-        reply = Probe(call.index, settings, 1);
+        reply = Probe(call, settings, 1);
     if (reply.bytes.isEmpty()) {
         SetLastDeviceError(LoadResourceText(text::TimeoutError));
         return DEV_STATUS_ERROR;

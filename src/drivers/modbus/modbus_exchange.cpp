@@ -26,6 +26,8 @@ constexpr int ExceptionBit = 0x80;
 constexpr int ExceptionBody = 1;
 constexpr int EchoBody = 4;
 constexpr int CoilOn = 0xFF00;
+constexpr int GatewayPathUnavailable = 10;
+constexpr int GatewayTargetSilent = 11;
 constexpr double PortWaitSeconds = 30;
 
 int WordAt(QByteArrayView bytes, int position)
@@ -189,6 +191,12 @@ ModbusExchange::Verdict ModbusExchange::Judge(QByteArrayView received) const
 int ModbusExchange::ExceptionCode(QByteArrayView received) const
 {
     return WithoutLateReplies(received)[FunctionPosition() + 1] & 0xFF;
+}
+
+bool ModbusExchange::IsUnitAway(QByteArrayView refusal) const
+{
+    const int code = ExceptionCode(refusal);
+    return !m_framing.rtu && m_framing.checkHeader && (code == GatewayPathUnavailable || code == GatewayTargetSilent);
 }
 
 QByteArrayView ModbusExchange::Data(QByteArrayView received) const

@@ -73,6 +73,8 @@ public:
     Verdict Judge(QByteArrayView received) const;
     /// Why the device has refused.
     int ExceptionCode(QByteArrayView received) const;
+    /// Whether it was a gateway that refused, which says so for the whole unit, whatever was asked.
+    bool IsUnitAway(QByteArrayView refusal) const;
     /// The data bytes of a reply to a read.
     QByteArrayView Data(QByteArrayView received) const;
 

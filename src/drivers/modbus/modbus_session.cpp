@@ -17,8 +17,6 @@ constexpr int FifoPeriodRegister = 255;
 constexpr double MillisecondsPerSecond = 1000;
 constexpr int LastFinalException = 3;
 constexpr double BusyPause = 0.05;
-constexpr int GatewayPathUnavailable = 10;
-constexpr int GatewayTargetSilent = 11;
 
 const char* NameOfException(int code)
 {
@@ -126,7 +124,7 @@ SteppedPoll::Reply ModbusSession::TakeReply(const DriverCall& call, int, QByteAr
     if (verdict == Incomplete)
         return Reply::Incomplete;
     TraceModbus(call.index, verdict == Malformed && m_framing.rtu ? "Modbus CRC error" : "Modbus received:", received);
-    if (verdict == Malformed || (verdict == Refused && IsUnitAway(received)))
+    if (verdict == Malformed || (verdict == Refused && m_exchange.IsUnitAway(received)))
         return m_framing.rtu ? Reply::Invalid : Reply::Misfit;
     if (verdict == Refused && MayAnswerSoon(call, m_exchange.ExceptionCode(received)))
         return Reply::Taken; // and the same request again
@@ -145,13 +143,6 @@ SteppedPoll::Reply ModbusSession::TakeReply(const DriverCall& call, int, QByteAr
     if (std::exchange(m_coilsDue, false))
         WriteModbusCoilList(call.index, m_settings, m_settings.coilsAtStart, CoilSelection::AfterReconnection);
     return Reply::TakenLast;
-}
-
-/// A gateway says so for the whole unit, whatever was asked.
-bool ModbusSession::IsUnitAway(QByteArrayView refusal) const
-{
-    const int code = m_exchange.ExceptionCode(refusal);
-    return !m_framing.rtu && m_framing.checkHeader && (code == GatewayPathUnavailable || code == GatewayTargetSilent);
 }
 
 /// A busy device is asked again until the time-out is over. One that was busy for so long in the last scan would cost

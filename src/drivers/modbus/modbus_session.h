@@ -40,7 +40,6 @@ private:
         bool isLasting = false;    ///< In the last scan, to the end.
     };
 
-    bool IsUnitAway(QByteArrayView refusal) const;
     bool MayAnswerSoon(const DriverCall& call, int exceptionCode);
     void ReportRefusal(const DriverCall& call, int exceptionCode);
     void StoreBlock(DeviceScans& device, const ModbusBlock& block, std::optional<QByteArrayView> data) const;

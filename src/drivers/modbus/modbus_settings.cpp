@@ -120,6 +120,7 @@ void ModbusSettings::TakeTestOptions(const ModbusSettings& other)
     swapWords = other.swapWords;
     serialFormat = other.serialFormat;
     serialRegister = other.serialRegister;
+    editedReadList = other.editedReadList;
 }
 
 void ModbusSettings::TakeWhileMeasured(const ModbusSettings& other)

@@ -89,6 +89,8 @@ struct ModbusSettings : DriverData {
     QString coilsAtStop;
     ModbusSerialFormat serialFormat = ModbusSerialFormat::None;
     int serialRegister = 30001;
+    /// The read list of a dialog that tests the device before it is stored.
+    std::vector<ModbusChannelInfo> editedReadList;
 
     /// How the device is asked.
     void TakeTestOptions(const ModbusSettings& other);

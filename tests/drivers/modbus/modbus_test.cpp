@@ -8,6 +8,7 @@
 #include "engine/acquisition/messages/message_log.h"
 #include "engine/devices/commands/command_processor.h"
 #include "engine/devices/config/local_config.h"
+#include "engine/devices/connection/communication_test.h"
 #include "engine/devices/connection/device_connection.h"
 #include "engine/devices/connection/device_io.h"
 #include "engine/devices/connection/network_links.h"
@@ -240,16 +241,20 @@ TEST_F(ModbusOverTcp, AUnitThatItsGatewayDoesNotReachHasFailed)
     UseTcp(peer.Port());
     peer.Serve(
         [&](const QByteArray& request) {
-            return request.first(4) + QByteArray::fromHex("00030183") + QByteArray(1, exceptionCode);
+            const char refused = static_cast<char>(request[7] | 0x80);
+            return request.first(4) + QByteArray::fromHex("000301") + refused + exceptionCode;
         },
         {});
     settings.readList = {{.address = 40001}};
     device.retries = 0;
     ASSERT_EQ(Prepare(), DEV_STATUS_CONTINUE);
     EXPECT_THAT(Scan(), ElementsAre(NoValue));
+    EXPECT_TRUE(CheckDeviceCommunication(index, TestReport::Always));
     exceptionCode = 11;
     device.timeout = 0.1;
     EXPECT_TRUE(Scan().empty());
+    EXPECT_FALSE(CheckDeviceCommunication(index, TestReport::Always));
+    EXPECT_TRUE(CheckDeviceCommunication(index)) << "a project starts without it";
 }
 
 TEST_P(Modbus, WritesPresetsCoilListsAndOutputs)

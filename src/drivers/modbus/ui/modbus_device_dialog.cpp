@@ -253,7 +253,10 @@ void DialogModbusDevice::SaveSetup()
 void DialogModbusDevice::PrepareTest()
 {
     m_tested = true;
-    ModbusDriver::SettingsOf(device).TakeTestOptions(m_settings);
+    ModbusSettings& stored = ModbusDriver::SettingsOf(device);
+    stored.TakeTestOptions(m_settings);
+    if (!readOnly)
+        stored.editedReadList = m_settings.readList;
 }
 
 bool DialogModbusDevice::CheckInterface()

@@ -76,10 +76,11 @@ DeviceStatus OpenAndProbe(int index, bool (*probe)(int))
     return answered ? DEV_STATUS_CONTINUE : DEV_STATUS_ERROR;
 }
 
-DeviceStatus TestOnce(int index)
+DeviceStatus TestOnce(int index, bool quiet)
 {
     ClearLastDeviceError();
     DeviceCommandBlock block(DEV_CMD_TEST_DEVICE, index);
+    block.quiet = quiet;
     ProcessDeviceCommand(nullptr, block);
     return block.handled ? block.status : OpenAndProbe(index, ProbeInterface);
 }
@@ -94,24 +95,24 @@ bool HasLostConnection(int index)
 }
 
 /// The measurement finds the device as it was, and reconnects it by its own rules.
-DeviceStatus TestOnOwnConnection(int index)
+DeviceStatus TestOnOwnConnection(int index, bool quiet)
 {
     DeviceInterfaceData& device = GetDevice(index);
     const OpenState stateBefore = device.openState.exchange(OpenState::Closed);
-    const DeviceStatus status = TestOnce(index);
+    const DeviceStatus status = TestOnce(index, quiet);
     if (device.inUse)
         device.openState = stateBefore;
     return status;
 }
 
-bool TestWithRetries(int index)
+bool TestWithRetries(int index, bool quiet)
 {
     const WaitCursor waitCursor;
     const DeviceInterfaceData& device = GetDevice(index);
     const PaintedWaits waits(device.name + ": Testing device connection...");
     bool isConnectionLost = false;
     for (int retriesLeft = device.retries;;) {
-        const DeviceStatus status = isConnectionLost ? TestOnOwnConnection(index) : TestOnce(index);
+        const DeviceStatus status = isConnectionLost ? TestOnOwnConnection(index, quiet) : TestOnce(index, quiet);
         if (status == DEV_STATUS_CONTINUE)
             return true;
         const bool onlyOnce = device.interfaceType == InterfaceType::ETHERNET && !WasPingMade();
@@ -129,7 +130,7 @@ bool TestWithRetries(int index)
 
 bool CheckDeviceCommunication(int index, TestReport report)
 {
-    const bool answered = TestWithRetries(index);
+    const bool answered = TestWithRetries(index, report != TestReport::Always);
     if (report == TestReport::Always || (report == TestReport::OnFailure && !answered)) {
         ShowMessage(Format("%s:\n%s\n%s", GetDevice(index).name,
                            answered ? text::DeviceConnectionOk : text::TestConnectionFailed, LastDeviceError()),
