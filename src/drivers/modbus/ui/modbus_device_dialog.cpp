@@ -123,7 +123,9 @@ void DialogModbusDevice::AddProtocol(Form form)
     const auto onNetwork = [this] { return IsOnNetwork(); };
     const auto editable = [this] { return !readOnly; };
     m_unit = form.Choice(IdUnit, "Device address:", device.secAddress, NumberTexts(0, LastStation));
-    m_unit.VisibleIf(onNetwork).EnabledIf(editable).OnChange([this] {
+    // That of an RS485 line belongs to the interface.
+    const auto isOwnSetting = [this] { return device.interfaceType != InterfaceType::RS422A; };
+    m_unit.VisibleIf(isOwnSetting).EnabledIf(editable).OnChange([this] {
         if (m_unit->currentIndex() >= 0)
             device.secAddress = m_unit->currentIndex();
     });

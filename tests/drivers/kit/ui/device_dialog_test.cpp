@@ -203,6 +203,20 @@ TEST_F(DeviceDialogs, AModbusDeviceThatRunsWithoutAProjectCanBeStoppedButNotWher
     EXPECT_FALSE(device.autoRun.runsWithoutProject || device.inUse);
 }
 
+TEST_F(DeviceDialogs, AModbusDeviceHasAnAddressOnRS232Too)
+{
+    RegisterAllDriverDialogs();
+    const int index = devices.Add(DeviceType::MODBUS);
+    GetDevice(index).interfaceType = InterfaceType::COMPORT;
+    user.OnDialog([](QWidget& dialog) {
+        EXPECT_TRUE(Control(dialog, DialogModbusDevice::IdUnit).isVisible());
+        Choose(dialog, DialogModbusDevice::IdUnit, "17");
+        Click(dialog, IdOk);
+    });
+    SendDeviceCommand(DEV_CMD_SETTINGS_DIALOG, index);
+    EXPECT_EQ(GetDevice(index).secAddress, 17);
+}
+
 TEST_F(DeviceDialogs, EachChangeOfAModbusSetupIsOnRecord)
 {
     RegisterAllDriverDialogs();
