@@ -189,6 +189,8 @@ TEST_P(Modbus, ReadsEveryFormat)
         {{.format = INT32, .isSigned = true, .minimum = -32768, .maximum = 32767, .divisor = 10},
          {0xFFFF, 0xFF9C},
          -10},
+        {{.format = INT32, .divisor = 0x1p24F}, {0xAB80, 2}, 0xAB}, // what a float cannot hold beside the rest
+        {{.format = INT32, .maximum = 6553.5F}, {0, 2305}, 230.5},
         {{.format = INT32S24}, {0xAB01, 2}, 65538},
         {{.format = MOD10_3}, {4567, 9123, 7}, 1234567},
         {{.format = MOD10_4, .divisor = 1000000}, {0, 4500, 123, 1}, 1012345},
