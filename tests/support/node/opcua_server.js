@@ -120,6 +120,15 @@ function addNodes(space) {
     const line = own.addFolder(plant, { browseName: "Zeile \u00c4\u03a9" });
     add(line, "Temp", "Double", 21.5);
 
+    // It has other parts beside what it organizes. The server names it as a source of events, and organizes nothing itself.
+    const { server: self } = space.rootFolder.objects;
+    for (const reference of self.findReferencesEx("Organizes")) if (reference.isForward) self.removeReference(reference);
+    const boiler = own.addObject({ organizedBy: plant, notifierOf: self, eventNotifier: 1, browseName: "Boiler" });
+    own.addObject({ organizedBy: boiler, browseName: "Zones" });
+    add(own.addObject({ componentOf: boiler, browseName: "Pump" }), "Speed", "Double", 1450);
+    const feeds = own.addReferenceType({ browseName: "Feeds", inverseName: "FedBy", subtypeOf: "HierarchicalReferences" });
+    boiler.addReference({ referenceType: feeds.nodeId, nodeId: own.addObject({ browseName: "Burner" }).nodeId });
+
     const addNamespace = (uri) =>
         space.registerNamespace(uri).addVariable({
             organizedBy: plant,

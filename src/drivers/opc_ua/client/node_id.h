@@ -32,8 +32,8 @@ inline const NodeId ServerState{0, 2259u};
 
 inline const NodeId References{0, 31u};
 inline const NodeId HierarchicalReferences{0, 33u};
-inline const NodeId HasChild{0, 34u};
 inline const NodeId Organizes{0, 35u};
-inline const NodeId HasComponent{0, 47u};
+inline const NodeId HasEventSource{0, 36u};
+inline const NodeId HasNotifier{0, 48u};
 
 } // namespace opcua

@@ -5,6 +5,9 @@
 #include "common/log/log.h"
 #include "toolkit/style/icons.h"
 
+#include <algorithm>
+#include <ranges>
+
 namespace {
 
 constexpr double MaxAgeMilliseconds = 1000;
@@ -23,18 +26,15 @@ void TraceReference(const opcua::Reference& reference)
                    "refDescription");
 }
 
-void TraceReferenceType(const opcua::NodeId& type)
+bool IsVariable(const opcua::Reference& reference)
 {
-    const std::pair<const opcua::NodeId&, const char*> names[] = {
-        {opcua::Organizes, "Organizes"},
-        {opcua::HierarchicalReferences, "HierarchicalReferences"},
-        {opcua::HasChild, "HasChild"},
-        {opcua::HasComponent, "HasComponent"},
-    };
-    for (const auto& [known, name] : names) {
-        if (known == type)
-            WriteTrace(Format("Setting ReferenceTypeId_%s", name));
-    }
+    return reference.nodeClass == opcua::NodeClass::Variable;
+}
+
+/// Such a node has its place elsewhere, as all that raises alarms, which the server names.
+bool IsEventSource(const opcua::Reference& reference)
+{
+    return reference.type == opcua::HasEventSource || reference.type == opcua::HasNotifier;
 }
 
 } // namespace
@@ -49,7 +49,7 @@ OPCUATreeSelect::OPCUATreeSelect(opcua::Session& session, bool forWriting)
 void OPCUATreeSelect::OnInitDialog()
 {
     XTreeSelect::OnInitDialog();
-    AddLevels({nullptr, opcua::ObjectsFolder}, {opcua::Organizes});
+    AddLevels({nullptr, opcua::ObjectsFolder});
     UpdateButtons();
 }
 
@@ -57,48 +57,29 @@ void OPCUATreeSelect::OnItemExpanding(QTreeWidgetItem* item)
 {
     const auto known = std::ranges::find(m_items, item, &OPCUATreeItemInfo::item);
     if (known != m_items.end())
-        AddLevels({item, known->nodeId}, {opcua::Organizes, opcua::HierarchicalReferences, opcua::HasChild});
+        AddLevels({item, known->nodeId});
 }
 
-void OPCUATreeSelect::AddLevels(const Branch& branch, std::initializer_list<opcua::NodeId> referenceTypes)
+void OPCUATreeSelect::AddLevels(const Branch& branch)
 {
     const WaitCursor waitCursor;
     WriteTrace(branch.node.ToString(), "Analysing node");
-    const std::vector<Branch> children = AddChildren({branch}, referenceTypes);
-    AddChildren(children, {opcua::HasChild, opcua::HasComponent, opcua::HierarchicalReferences}, true);
-    AddChildren(children, {opcua::Organizes, opcua::HierarchicalReferences, opcua::HasChild});
+    AddChildren(AddChildren({branch}));
 }
 
-std::vector<OPCUATreeSelect::Branch> OPCUATreeSelect::AddChildren(const std::vector<Branch>& branches,
-                                                                  std::initializer_list<opcua::NodeId> referenceTypes,
-                                                                  bool variablesOnly)
+std::vector<OPCUATreeSelect::Branch> OPCUATreeSelect::AddChildren(const std::vector<Branch>& branches)
 {
-    std::vector<std::vector<opcua::Reference>> found(branches.size());
-    for (const opcua::NodeId& type : referenceTypes) {
-        std::vector<std::size_t> empty;
-        std::vector<opcua::NodeId> nodes;
-        for (std::size_t index = 0; index < branches.size(); ++index) {
-            if (found[index].empty()) {
-                empty.push_back(index);
-                nodes.push_back(branches[index].node);
-            }
-        }
-        if (nodes.empty())
-            break;
-        TraceReferenceType(type);
-        std::vector<std::vector<opcua::Reference>> references = opcua::Browse(m_session, nodes, type);
-        for (std::size_t index = 0; index < empty.size(); ++index)
-            found[empty[index]] = std::move(references[index]);
-    }
+    std::vector<opcua::NodeId> nodes;
+    std::ranges::transform(branches, std::back_inserter(nodes), &Branch::node);
+    std::vector<std::vector<opcua::Reference>> found = opcua::Browse(m_session, nodes, opcua::HierarchicalReferences);
 
     std::vector<opcua::NodeId> variables;
     for (std::vector<opcua::Reference>& references : found) {
-        if (variablesOnly)
-            std::erase_if(references, [](const auto& each) { return each.nodeClass != opcua::NodeClass::Variable; });
-        for (const opcua::Reference& reference : references) {
-            if (reference.nodeClass == opcua::NodeClass::Variable)
-                variables.push_back(reference.node);
-        }
+        if (!std::ranges::all_of(references, IsEventSource))
+            std::erase_if(references, IsEventSource);
+        std::ranges::stable_partition(references, IsVariable);
+        std::ranges::transform(references | std::views::filter(IsVariable), std::back_inserter(variables),
+                               &opcua::Reference::node);
     }
     const QSet<QString> protectedNodes = m_forWriting ? FindProtected(variables) : QSet<QString>();
 
@@ -137,7 +118,7 @@ QTreeWidgetItem* OPCUATreeSelect::AddNode(QTreeWidgetItem* parent, const opcua::
     QTreeWidgetItem*& item = m_itemsByNode[reference.node.ToString()];
     if (item)
         return item;
-    const bool isVariable = reference.nodeClass == opcua::NodeClass::Variable;
+    const bool isVariable = IsVariable(reference);
     int image = isVariable ? VariableImage : ObjectImage;
     if (isVariable && m_forWriting)
         image = isProtected ? ProtectedImage : WritableImage;

@@ -38,11 +38,10 @@ private:
         opcua::NodeId node;
     };
 
-    /// Adds the children of each branch, by the first of the reference types that it has. Gives those that were found.
-    std::vector<Branch> AddChildren(const std::vector<Branch>& branches,
-                                    std::initializer_list<opcua::NodeId> referenceTypes, bool variablesOnly = false);
-    /// The children, and below them their variables and their own children.
-    void AddLevels(const Branch& branch, std::initializer_list<opcua::NodeId> referenceTypes);
+    /// Gives the children of all branches, for each its variables first.
+    std::vector<Branch> AddChildren(const std::vector<Branch>& branches);
+    /// The children and their own children.
+    void AddLevels(const Branch& branch);
     QTreeWidgetItem* AddNode(QTreeWidgetItem* parent, const opcua::Reference& reference, bool isProtected);
     /// Those of the variables that cannot be written.
     QSet<QString> FindProtected(const std::vector<opcua::NodeId>& variables);

@@ -115,6 +115,27 @@ TEST_F(OpcUaChannelDialog, PicksNodesToWriteAndReplacesThem)
     EXPECT_EQ(prompts.shown.last(), "Cannot connect to OPC server!");
 }
 
+TEST_F(OpcUaChannelDialog, TheTreeHasEachPartOfANodeInItsPlace)
+{
+    OpcUaServer server;
+    settings.access.serverUrl = server.Url();
+    const OPCUADeviceInfo edited = Edit([&](QWidget& channels, XListCtrl&) {
+        user.OnDialog([](QWidget& dialog) {
+            auto& tree = Control<QTreeWidget>(dialog, XTreeSelect::IdTree);
+            for (const char* name : {"Plant", "Boiler", "Zones", "Burner", "Pump", "Speed"}) {
+                const QList<QTreeWidgetItem*> found = tree.findItems(name, Qt::MatchExactly | Qt::MatchRecursive);
+                ASSERT_EQ(found.size(), 1) << name;
+                tree.expandItem(found.first());
+                tree.scrollToItem(found.first());
+                QTest::mouseClick(tree.viewport(), Qt::LeftButton, {}, tree.visualItemRect(found.first()).center());
+            }
+            Click(dialog, IdOk);
+        });
+        Click(channels, Dialog::IdAddFromServer);
+    });
+    EXPECT_EQ(TagsOf(edited.readChannels), QStringList("Plant\\Boiler\\Pump\\Speed"));
+}
+
 TEST_F(OpcUaChannelDialog, EditsTheDefinitionsOfInvalidData)
 {
     OPCUAInvalidDataInfo definitions;
