@@ -2,7 +2,49 @@
 
 #include "common/strings/string_lists.h"
 
+#include <algorithm>
+#include <map>
+
 namespace {
+
+/// Finds nodes whose path leads through several namespaces. A channel only knows that of the last name.
+class NodeSearch {
+public:
+    explicit NodeSearch(opcua::Session& session) : m_session(session) {}
+
+    /// Null when there is none, or more than one.
+    opcua::NodeId Find(const OPCUAChannelInfo& channel)
+    {
+        std::vector<opcua::NodeId> found{opcua::ObjectsFolder};
+        const QStringList names = SplitString(channel.tag, '\\');
+        for (qsizetype level = 0; level < names.size(); ++level) {
+            const bool isLast = level == names.size() - 1;
+            std::vector<opcua::NodeId> next;
+            for (const opcua::NodeId& node : found) {
+                for (const opcua::Reference& child : ChildrenOf(node)) {
+                    const bool fits = child.browseName.name == names[level] &&
+                                      (!isLast || child.browseName.namespaceIndex == channel.namespaceIndex);
+                    if (fits && std::ranges::find(next, child.node) == next.end())
+                        next.push_back(child.node);
+                }
+            }
+            found = std::move(next);
+        }
+        return found.size() == 1 && !names.isEmpty() ? found.front() : opcua::NodeId();
+    }
+
+private:
+    const std::vector<opcua::Reference>& ChildrenOf(const opcua::NodeId& node)
+    {
+        const QString key = node.ToString();
+        if (!m_children.contains(key))
+            m_children[key] = opcua::Browse(m_session, {node}, opcua::HierarchicalReferences).front();
+        return m_children[key];
+    }
+
+    opcua::Session& m_session;
+    std::map<QString, std::vector<opcua::Reference>> m_children;
+};
 
 /// False when the server gave no answer.
 bool Resolve(opcua::Session& session, OPCUAChannels& channels, const opcua::NodeId& referenceType,
@@ -22,9 +64,10 @@ bool Resolve(opcua::Session& session, OPCUAChannels& channels, const opcua::Node
     const std::vector<opcua::NodeId> nodes = opcua::FindNodes(session, paths);
     if (nodes.empty())
         return false;
+    NodeSearch search(session);
     for (std::size_t index = 0; index < open.size(); ++index) {
-        open[index]->nodeId = nodes[index];
-        if (nodes[index].IsNull())
+        open[index]->nodeId = nodes[index].IsNull() ? search.Find(*open[index]) : nodes[index];
+        if (open[index]->nodeId.IsNull())
             unknownTags += open[index]->tag;
     }
     return true;

@@ -337,20 +337,22 @@ private:
 
 TEST_F(OpcUa, FindsNodesByTheirTagsAndWritesToThemInTheirOwnTypes)
 {
-    OpcUaServer server;
+    OpcUaServer server(R"({"namespaces": ["urn:plc"]})");
     const auto tagged = [](const char* name, const char* tag, int kind = 0) {
         return OPCUAChannelInfo{.namespaceIndex = 1, .name = name, .tag = tag, .outputKind = kind};
     };
     settings.writeChannels = {tagged("I", "Plant\\Types\\Int16"),     tagged("B", "Plant\\Types\\Boolean"),
                               tagged("T", "Plant\\Types\\String", 1), tagged("N", "Plant\\Types\\String"),
                               tagged("F", "Plant\\Types\\Fixed"),     tagged("U", "Plant\\Types\\UInt64")};
-    Use(server, {tagged("", "Plant\\Zeile \u00c4\u03a9\\Temp"), tagged("", "Plant\\Nowhere")});
+    const OPCUAChannelInfo inTwoNamespaces{.namespaceIndex = 2, .tag = "Plant\\Length"};
+    Use(server, {tagged("", "Plant\\Zeile \u00c4\u03a9\\Temp"), inTwoNamespaces, tagged("", "Plant\\Nowhere")});
     {
         const SeenTags seen;
         EXPECT_EQ(SendDeviceCommand(DEV_CMD_GET_DEVICE_INFO, index), DEV_STATUS_EXCEPTION);
         EXPECT_THAT(seen.tags, ElementsAre("Plant\\Nowhere"));
     }
     EXPECT_EQ(settings.readChannels[0].nodeId, Node("Temp"));
+    EXPECT_EQ(settings.readChannels[1].nodeId, (NodeId{2, 1001u}));
     EXPECT_EQ(settings.writeChannels[0].nodeId, Node("Int16"));
 
     settings.readChannels.pop_back();
