@@ -7,6 +7,7 @@
 #include "drivers/opc/unsupported_tags.h"
 #include "drivers/opc_ua/opc_ua_server.h"
 #include "drivers/opc_ua/opc_ua_tags.h"
+#include "engine/acquisition/messages/texts.h"
 #include "engine/devices/connection/device_connection.h"
 
 #include <QDateTime>
@@ -18,6 +19,7 @@ namespace {
 /// Held while a device's session changes, and while a thread other than that of the measurement uses it.
 std::mutex sessionMutex;
 
+constexpr int MostTagsNamed = 10;
 constexpr char DefaultServerUrl[] = "opc.tcp://192.168.0.1:4840";
 
 enum PollStep : int {
@@ -198,6 +200,9 @@ DriverAnswer OpcUADriver::GetDeviceInfo(const DriverCall& call)
     if (!unknownTags->isEmpty()) {
         if (!call.block.quiet)
             ReportUnsupportedTags(call.index, *unknownTags);
+        else // for who starts a server's project from his own computer
+            call.block.text =
+                Format("%s\n%s", text::MessageTagNotSupported, unknownTags->mid(0, MostTagsNamed).join('\n'));
         return DEV_STATUS_EXCEPTION;
     }
     call.own.channelInfo.clear();
