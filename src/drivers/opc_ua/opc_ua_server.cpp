@@ -78,7 +78,8 @@ void NoteFailure(opcua::StatusCode status)
 std::optional<opcua::SessionOptions> ChooseEndpoint(const OPCUAServerAccess& access)
 {
     opcua::StatusCode status = opcua::Good;
-    const std::vector<opcua::Endpoint> endpoints = opcua::FetchEndpoints(access.serverUrl, ServerLimit, status);
+    const QString url = access.serverUrl.trimmed(); // one that was copied may bring a blank along
+    const std::vector<opcua::Endpoint> endpoints = opcua::FetchEndpoints(url, ServerLimit, status);
     if (!opcua::IsGood(status)) {
         NoteFailure(status);
         return std::nullopt;
@@ -100,7 +101,7 @@ std::optional<opcua::SessionOptions> ChooseEndpoint(const OPCUAServerAccess& acc
         login.key = *key;
         login.passPhrase = Startup()->opcUaKeyPassPhrase.toUtf8();
     }
-    return opcua::SessionOptions{.url = access.serverUrl,
+    return opcua::SessionOptions{.url = url,
                                  .login = login,
                                  .serverCertificate = choice.endpoint->certificate,
                                  .limit = ServerLimit,

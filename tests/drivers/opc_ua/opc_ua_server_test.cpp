@@ -346,6 +346,7 @@ TEST_F(OpcUa, FindsNodesByTheirTagsAndWritesToThemInTheirOwnTypes)
                               tagged("F", "Plant\\Types\\Fixed"),     tagged("U", "Plant\\Types\\UInt64")};
     const OPCUAChannelInfo inTwoNamespaces{.namespaceIndex = 2, .tag = "Plant\\Length"};
     Use(server, {tagged("", "Plant\\Zeile \u00c4\u03a9\\Temp"), inTwoNamespaces, tagged("", "Plant\\Nowhere")});
+    settings.access.serverUrl += ' ';
     DeviceCommandBlock fromAfar(DEV_CMD_GET_DEVICE_INFO, index);
     fromAfar.quiet = true;
     ProcessDeviceCommand(nullptr, fromAfar);
