@@ -11,6 +11,7 @@
 #include "engine/hooks/resource_analyses.h"
 #include "engine/project/dataops/autofiles/auto_file_choice.h"
 #include "engine/project/dataops/copying/companion_files.h"
+#include "engine/project/dataops/copying/image_copy.h"
 #include "engine/project/dataops/copying/range_copy.h"
 #include "engine/project/dataops/copying/target_choice.h"
 #include "engine/project/dataops/data_operations.h"
@@ -108,16 +109,19 @@ bool JoinRecords(CProject& source, const CProject& target, const QStringList& fi
     BusyWindow progress(text::MergingAutoFiles, static_cast<double>(parts.size()));
     RangeCopy copy{
         .sourceFile = {}, .targetFile = MakeSubDataFileName(target.files.path, {}), .flags = CopyFlag::NoBusyWindow};
+    QStringList joined;
     for (std::size_t done = 0; done < parts.size(); ++done) {
         if (done > 0 && !progress.Update(static_cast<double>(done)))
             break;
         copy.sourceFile = parts[done].file;
+        joined += copy.sourceFile;
         copy.blocks = parts[done].blocks;
         if (CopyDataRange(source, target, copy) == CopyResult::Failed)
             return false;
         copy.flags.Set(CopyFlag::Append);
     }
-    return true;
+    joined.removeDuplicates();
+    return CopyImages(target, joined) != CopyResult::Failed;
 }
 
 } // namespace
@@ -167,7 +171,7 @@ bool CombineAutoFileRecords(CProject& project, const std::vector<AFInfo>& record
     QStringList files;
     for (const AFInfo& record : records)
         files << record.path;
-    if (!ConfirmRoomFor(TotalSize(files), targetPath))
+    if (!ConfirmRoomFor(TotalSize(files + ListImagesOf(files)), targetPath))
         return false;
     std::shared_ptr<CProject> target = CreateProject(OpenKind::Hidden);
     const bool combined = Guarded("PDDialog::OnPdoAfMerge", [&] {
