@@ -393,7 +393,9 @@ void ProcessFileFlags(CProject& project)
     const Flags<ProjectJob> viewJobs = UpdateViews(project);
     if (serviceJobs.Take(ServiceJob::SaveAndAnnounce))
         ChangeProjectPath(project, {}, PathChange::AnnounceConfiguration);
-    RefreshStatusWindow(project, viewJobs.HasAny({ProjectJob::DataChanged, ProjectJob::NewValues}), now);
+    constexpr Flags<ProjectJob> ScreenJobs{ProjectJob::DataChanged, ProjectJob::NewValues,
+                                           ProjectJob::AlarmBandsChanged};
+    RefreshStatusWindow(project, viewJobs.HasAny(ScreenJobs), now);
     if (jobs.Take(ProjectJob::EventLogChanged))
         views.UpdateAllViews(project, ProjectViewHint::EventLogChanged);
     if (serviceJobs.Take(ServiceJob::RecordedDataChanged))

@@ -33,16 +33,17 @@ Color LedColor(CProject& project, const StatusItemLink& link, AlarmColor state, 
             AddToGroupState(state, GetAlarmColor(*member, link.selector));
     }
 
-    if (!state.active) {
-        const bool gone = isGroup && state.ackState == AckState::Unacknowledged;
-        return gone ? GroupUnacknowledgedColor : link.idleColor.value_or(state.color);
-    }
-    const Color color = isGroup ? GroupAlarmColor : state.color;
-    if (state.ackState == AckState::Acknowledged)
-        return color;
-    // Scans that come every second refresh the page often enough by themselves.
-    if (project.settings.interval.seconds > 1)
+    const bool gone = !state.active && isGroup && state.ackState == AckState::Unacknowledged;
+    const bool blinks = state.active && state.ackState != AckState::Acknowledged;
+    // Scans that come every second refresh the page often enough by themselves. Before others, the lamp has to follow
+    // an acknowledgement.
+    if ((blinks || gone) && project.settings.interval.seconds > 1)
         project.views.blinkRequested = true;
+    if (!state.active)
+        return gone ? GroupUnacknowledgedColor : link.idleColor.value_or(state.color);
+    const Color color = isGroup ? GroupAlarmColor : state.color;
+    if (!blinks)
+        return color;
     return static_cast<std::int64_t>(now) % 2 != 0 ? AdjustColor(color, BlinkDarkening, BlinkDarkening, BlinkDarkening)
                                                    : color;
 }

@@ -6,6 +6,7 @@
 #include "engine/project/lifecycle/project_lifecycle.h"
 #include "engine/project/model/interfaces/measurement_control.h"
 #include "engine/project/model/interfaces/project_views.h"
+#include "engine/project/model/interfaces/status_window.h"
 #include "engine/project/model/open_projects.h"
 #include "engine/project/model/state/recording_state.h"
 #include "engine/project/model/state/view_state.h"
@@ -53,6 +54,20 @@ TEST(ProjectJobs, EachRequestIsServedOnceAndTheProjectClosesLast)
 
     EXPECT_EQ(recorder.calls, (QStringList{"128", "2", "all 64", "stop", "1", "close"}));
     EXPECT_TRUE(ProjectDocuments().empty());
+}
+
+TEST(ProjectJobs, AProcessScreenShowsANewLimitBeforeTheNextScan)
+{
+    struct Screens : StatusWindow {
+        void UpdateStatusWindowAlarms(CProject&, bool) override { ++updates; }
+        int updates = 0;
+    } screens;
+    const Connection<StatusWindow> connection(screens);
+    const auto project = CreateProject(OpenKind::Hidden);
+    project->run.jobs.Set(ProjectJob::AlarmBandsChanged);
+    ProcessFileFlags(*project);
+    ProcessFileFlags(*project);
+    EXPECT_EQ(screens.updates, 1);
 }
 
 TEST(ProjectJobs, TheWindowsDoNotWaitForADriveThatHangs)
@@ -286,6 +301,7 @@ TEST(StatusWindowAlarms, AnLedOfSeveralChannelsBlinksUntilAcknowledged)
     EXPECT_EQ(nextColor(true, AckState::Unacknowledged), 0x9Fu);
     EXPECT_TRUE(project->views.blinkRequested);
     EXPECT_EQ(nextColor(false, AckState::Unacknowledged), 0xFFFFu);
+    EXPECT_TRUE(project->views.blinkRequested) << "or it would show the acknowledgement only with the next scan";
     EXPECT_EQ(nextColor(true, AckState::Acknowledged), 0xFFu);
     EXPECT_FALSE(project->views.blinkRequested);
     EXPECT_EQ(nextColor(false, AckState::None), 0x808080u);
