@@ -73,18 +73,6 @@ QString AutoFilePath(const CProject& project, int index)
     return project.autoFiles.list.at(index).path;
 }
 
-void CopyBetweenCursors(const GraphState& state, TimeRange range)
-{
-    QString file = ShownFile(state);
-    if (file.isEmpty() && state.project.settings.autoFile.IsOn()) {
-        const std::vector<int> touched = AutoFilesTouched(state.project, range);
-        if (touched.size() != 1)
-            return ServiceMessageText("The data to copy must lie in one AutoFile.");
-        file = AutoFilePath(state.project, touched.front());
-    }
-    ExtractDataRange(state.project, {.data = ExtractedData::Range, .range = range, .dataFile = file});
-}
-
 /// The project deletes from the file that it reads, which need not be one that the window shows.
 void DeleteFromShownFiles(const GraphState& state, TimeRange range)
 {
@@ -161,7 +149,8 @@ void RunCursorOperation(GraphView& view, CursorOperation operation)
         CenterCursor(state, operation == CursorOperation::CenterCursor1 ? 0 : 1);
         return;
     case CursorOperation::CopyData:
-        return CopyBetweenCursors(state, range);
+        ExtractDataRange(state.project, {.data = ExtractedData::Range, .range = range, .dataFile = ShownFile(state)});
+        return;
     case CursorOperation::Statistics:
         OpenStatisticsWindow(
             project, {.range = range, .dataFile = ShownFile(state), .readProjectFiles = ShownFile(state).isEmpty()},
