@@ -50,3 +50,23 @@ TEST_F(PushedLevels, GoOutAtFirstWhenTheyHaveChangedAndNowAndThen)
     EXPECT_EQ(SentWithNextScan(), all);
     EXPECT_EQ(SentWithNextScan(), none);
 }
+
+TEST_F(PushedLevels, ARegisterThatWasSetGoesOutBeforeTheNextScan)
+{
+    struct Server : RemoteServer {
+        void MarkNewData(const CProject&) override { connection->dataPending = true; }
+        ProjectConnectInfo* connection = nullptr;
+    } server;
+    Start();
+    Watch();
+    SentWithNextScan();
+    SentWithNextScan();
+    server.connection = &project->remote.connections.front();
+    const Connection<RemoteServer> connected(server);
+    project->math.running.registers.resize(1);
+    EXPECT_TRUE(pass.Run().empty());
+    SetRegister(*project, 0, 5);
+    const PushedFrames frames = pass.Run();
+    ASSERT_EQ(frames.size(), 1u);
+    EXPECT_EQ(frames[0].payload, QByteArray::fromHex("0000000000001440"));
+}

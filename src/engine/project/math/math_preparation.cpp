@@ -3,6 +3,7 @@
 #include "common/connector.h"
 #include "common/numbers/numeric.h"
 #include "common/strings/number_lists.h"
+#include "engine/hooks/remote_server.h"
 #include "engine/project/math/formula_compiler.h"
 #include "engine/project/math/formula_evaluator.h"
 #include "engine/project/model/channels/alarm_values.h"
@@ -270,6 +271,7 @@ void SetRegister(CProject& project, int index, double value)
     registers[index] = value;
     lock.unlock();
     PostCommand({.code = MF_CMD_UPDATE_STATUS_VIEW, .value = 1});
+    Connected<RemoteServer>().MarkNewData(project);
 }
 
 int AddFormulaText(CProject& project, const QString& token)

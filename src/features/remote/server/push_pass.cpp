@@ -209,6 +209,9 @@ void PushPass::AddScans(const ProjectState& state, ProjectConnectInfo& watcher, 
         watcher.lastSentTime = m_scans.times[scan - 1];
         ++frames;
     }
+    // Somebody has set a register, and wants to see it before the next scan.
+    if (!watcher.initialFill && m_scans.Count() == 0)
+        AddStates(state);
     watcher.nextScan += scan;
 }
 
