@@ -202,6 +202,8 @@ void TakeChannels(CProject& project, ChannelList channels)
             channel.run.isNew = true;
     }
     std::swap(project.channels, channels);
+    // The alarm pass has counted the levels that were switched on in the copy, but has not seen them here.
+    project.alarms.switchedOnCount.reset();
     project.views.retiredChannels.push_back(std::move(channels));
 }
 

@@ -10,6 +10,8 @@
 #include "engine/project/alarms/alarm_file_reader.h"
 #include "engine/project/alarms/sql_alarms.h"
 #include "engine/project/change/alarm_level_changes.h"
+#include "engine/project/change/project_copy.h"
+#include "engine/project/change/take_over.h"
 #include "engine/project/model/state/daf_state.h"
 #include "support/alarm_rig.h"
 #include "support/qt_printers.h"
@@ -282,6 +284,15 @@ TEST(AlarmPass, WatchesLevelsThatAreSwitchedOnLater)
     rig.Scan(1, {20, 20, 20});
     EXPECT_TRUE(rig.State(2, 3).active);
     EXPECT_TRUE(rig.State(3, 2).active);
+
+    // A scan comes between the copying of a changed configuration and its take-over.
+    const auto edited = CreateCopy(*rig.project);
+    SetTestAlarm(edited->channels[0], 5, ALARM_TYPE_H, "10");
+    ChannelList channels = CopyPreparedChannels(*edited);
+    rig.Scan(2, {20, 20, 20});
+    TakeOverConfiguration(*rig.project, *edited, std::move(channels), TakeMath::No, false);
+    rig.Scan(3, {20, 20, 20});
+    EXPECT_TRUE(rig.State(1, 5).active);
 }
 
 TEST(AlarmPass, SimulationLastsOneScan)
