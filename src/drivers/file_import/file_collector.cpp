@@ -38,15 +38,21 @@ constexpr double UnknownRowInterval = 60;
 constexpr double UnseenRestSeconds = 300;
 constexpr double MillisecondsPerSecond = 1000;
 
+/// "oven10" is meant by a source of that name, though it contains "oven1" as well.
 std::optional<std::size_t> SourceIn(const FileDriverSettings& settings, const QString& path, const QString& deviceId)
 {
-    const auto source = std::ranges::find_if(settings.sources, [&](const FDSourceInfo& each) {
-        return settings.fileType == FDFileType::Ascii ? path.contains(each.identifier, Qt::CaseInsensitive)
-                                                      : each.identifier == deviceId;
-    });
-    if (source == settings.sources.end())
-        return std::nullopt;
-    return source - settings.sources.begin();
+    std::optional<std::size_t> found;
+    for (std::size_t source = 0; source < settings.sources.size(); ++source) {
+        const QString& identifier = settings.sources[source].identifier;
+        const bool fits = settings.fileType == FDFileType::Ascii ? path.contains(identifier, Qt::CaseInsensitive)
+                                                                 : identifier == deviceId;
+        const auto isMoreExactThan = [&identifier](const QString& other) {
+            return identifier.size() > other.size() && identifier.contains(other, Qt::CaseInsensitive);
+        };
+        if (fits && (!found || isMoreExactThan(settings.sources[*found].identifier)))
+            found = source;
+    }
+    return found;
 }
 
 bool HasValidValue(QByteArrayView blocks, int blockLength, int channels)

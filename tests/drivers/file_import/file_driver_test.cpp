@@ -284,6 +284,15 @@ TEST_F(FileDevice, LaysOneFileOfEachSourceSideBySide)
     EXPECT_THAT(Cycle(), ElementsAre("30: 30 - - -"));
 }
 
+TEST_F(FileDevice, ASourceTakesNoFileThatALongerNameMeans)
+{
+    UseSources({{"oven1", 1}, {"Oven10", 1}, {"oven2", 1}});
+    Drop("oven10.csv", Lines({10}));
+    Drop("oven2.csv", Lines({2}));
+    Drop("oven1.csv", Lines({1}));
+    EXPECT_THAT(Cycle(), ElementsAre("10: 1 10 2"));
+}
+
 TEST_F(FileDevice, LeavesTheFilesOfAnotherDeviceInTheSameFolder)
 {
     FileDriverSettings& other = FileDriver::SettingsOf(GetDevice(engine.devices.Add(DeviceType::FILEDRV)));
