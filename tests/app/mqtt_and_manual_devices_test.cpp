@@ -230,7 +230,7 @@ TEST_F(DriverDialogs, AManualValueThatIsNoNumberIsRefused)
     Add("KEYDRV", [](DialogDriver& user) {
         user.OnDialog([](QWidget& dialog) {
             auto& table = Control<XListCtrl>(dialog, Key::IdTable);
-            for (const char* wrong : {"1,234", "abc", "1o5", "", "1e99"}) {
+            for (const char* wrong : {"1,234", "abc", "1o5", "1.O5", "", "1e99"}) {
                 TypeIntoCell(table, 0, KeyTable::Value, wrong);
                 for (const int button : {IdOk, int{Key::IdSave}}) {
                     const ScriptedPrompts prompts;

@@ -27,7 +27,7 @@ std::optional<float> ReadTypedValue(const QString& text)
     const std::optional<TextNumber> number =
         ReadCellNumber(typed, text.contains('.') ? DecimalCharacter::Point : DecimalCharacter::Comma);
     if (!number || std::abs(number->value) > LargestFloat || IsUnclear(text, *number) ||
-        IsAsciiLetter(typed[number->end]))
+        IsAsciiLetter(typed[number->end + QByteArrayView(".,").contains(typed[number->end])]))
         return std::nullopt;
     return static_cast<float>(number->value);
 }
