@@ -123,13 +123,23 @@ void SkipTimeZone(QByteArrayView& line, char delimiter)
 }
 
 /// Takes the fraction of the seconds, the half of the day and the zone. Returns how many characters that were.
-qsizetype TakeRestOfClock(QByteArrayView& line, char delimiter, bool hasSeconds, TimeFields& time)
+/// `hasCommaFractions` tells whether a line before had a fraction behind a comma.
+qsizetype TakeRestOfClock(QByteArrayView& line, char delimiter, bool hasSeconds, TimeFields& time,
+                          bool& hasCommaFractions)
 {
     constexpr int Noon = 12;
     const qsizetype length = line.size();
     time.fraction = 0;
     if (hasSeconds && !line.startsWith(delimiter) && (line.startsWith('.') || line.startsWith(','))) {
-        if (const qsizetype digits = CountDigits(line.sliced(1)); digits > 0) {
+        const qsizetype digits = CountDigits(line.sliced(1));
+        const QByteArrayView behind = line.sliced(1 + digits);
+        const bool hasComma = line.startsWith(',');
+        // In "10:00:01,21.5" the value begins here, and in "10:00:01,21" too, unless that is a line that was cut off.
+        const bool isValue =
+            hasComma &&
+            (behind.isEmpty() ? !hasCommaFractions : behind.startsWith('.') && CountDigits(behind.sliced(1)) > 0);
+        if (digits > 0 && !isValue) {
+            hasCommaFractions |= hasComma;
             time.fraction = ("0." + line.sliced(1, digits).toByteArray()).toDouble();
             line = line.sliced(1 + digits);
         }
@@ -270,7 +280,7 @@ bool AsciiLineParser::TakeTime(QByteArrayView& line)
             if (!TakeTimeField(line, kind, m_settings.fieldSkips[field], time, found))
                 return false;
             if (isSecond || kind == TimeFieldKind::Minute)
-                taken = TakeRestOfClock(line, delimiter, isSecond, time);
+                taken = TakeRestOfClock(line, delimiter, isSecond, time, m_hasCommaFractions);
             if (isQuoted && line.startsWith('"')) {
                 line = line.sliced(1);
                 isQuoted = false;

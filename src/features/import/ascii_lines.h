@@ -49,6 +49,7 @@ private:
     TimeFields m_time;
     double m_passedDays = 0; ///< In seconds, since a first line without a date.
     bool m_isNoSuchTime = false;
+    bool m_hasCommaFractions = false; ///< Of seconds.
     std::vector<QByteArrayView> m_fields;
 };
 
