@@ -97,7 +97,8 @@ OPCChannels ParseItemLines(QByteArrayView text)
     OPCChannels items;
     for (TextCursor cursor(text); !cursor.AtEnd();) {
         const QStringList fields = SplitString(cursor.TakeText(), ';', true);
-        items.push_back({.itemId = fields.value(0), .dataType = LeadingInt(fields.value(1))});
+        if (const QString itemId = fields.value(0); !itemId.isEmpty())
+            items.push_back({.itemId = itemId, .dataType = LeadingInt(fields.value(1))});
     }
     return items;
 }

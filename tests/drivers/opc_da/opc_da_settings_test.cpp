@@ -75,7 +75,7 @@ TEST(OpcDaSettings, OlderBlocksReadAsFarAsTheyGo)
 TEST(OpcDaSettings, ItemListsTravelThroughTextFiles)
 {
     EXPECT_EQ(FormatItemLine({.itemId = "Tank.Level", .dataType = 1}), "Tank.Level;1");
-    EXPECT_EQ(ParseItemLines("Tank.Level;1;x\r\nAlone\n"),
+    EXPECT_EQ(ParseItemLines("Tank.Level;1;x\r\n\r\nAlone\n"),
               (OPCChannels{{.itemId = "Tank.Level", .dataType = 1}, {.itemId = "Alone"}}));
 }
 
