@@ -6,6 +6,8 @@
 #include "engine/hooks/script_kinds.h"
 #include "engine/project/queues/command_queue.h"
 
+#include <algorithm>
+
 QString OPCItemValues::TextOf(int item) const
 {
     const std::scoped_lock lock(m_mutex);
@@ -24,6 +26,11 @@ std::optional<float> NumberOfText(const QString& text)
         return static_cast<float>(number);
     // "Infeed" and "Nancy" only begin like it.
     return !scanner.AtEnd() && QChar(scanner.Rest().front()).isLetter() ? std::optional(0.0f) : std::nullopt;
+}
+
+bool IsItemText(const QString& text)
+{
+    return NumberOfText(text) || std::ranges::any_of(text, [](QChar letter) { return letter.isDigit(); });
 }
 
 void StartTriggerScript(const QString& script, const std::vector<int>& channels)

@@ -47,6 +47,8 @@ private:
 
 /// With which a text value begins; 0 when it begins with none. Nothing for "NaN", "Infinity" and what no float holds.
 std::optional<float> NumberOfText(const QString& text);
+/// Whether scripts get the text: also that of the lot "4E500", but "NaN" only says that there is no value.
+bool IsItemText(const QString& text);
 
 /// Hands the numbers of the channels that have changed, from 1 on, to the script of the device.
 void StartTriggerScript(const QString& script, const std::vector<int>& channels);

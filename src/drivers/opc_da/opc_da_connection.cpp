@@ -374,8 +374,12 @@ OPCConnection::ReadItem OPCConnection::Judge(const ZelkOpcItemState& item) const
         return read;
     if (item.value.kind == ZELK_OPC_TEXT) {
         const QString text = QString::fromUtf8(item.value.text ? item.value.text : "");
-        if (const std::optional<float> number = NumberOfText(text))
-            return {.status = ValueStatus::Valid, .value = *number, .text = text};
+        if (IsItemText(text))
+            read.text = text;
+        if (const std::optional<float> number = NumberOfText(text)) {
+            read.status = ValueStatus::Valid;
+            read.value = *number;
+        }
         return read;
     }
     read.value = NumberOf(item.value);
@@ -411,7 +415,7 @@ OPCConnection::Delivery OPCConnection::StoreValues(ScanRecord record, OPCItemVal
         const ReadItem& read = m_values[channel];
         const DeviceScanValue before = GetScanValue(record, channel);
         SetScanValue(record, channel, read.status, read.value);
-        if (read.status == ValueStatus::Error)
+        if (!read.HasAnswer())
             continue;
         delivery.hasValue = true;
         const auto hasChanged = [&] {
@@ -424,7 +428,7 @@ OPCConnection::Delivery OPCConnection::StoreValues(ScanRecord record, OPCItemVal
     OPCItemValues::Update update(latest, m_values.size());
     for (std::size_t channel = 0; channel < m_values.size(); ++channel) {
         const ReadItem& read = m_values[channel];
-        if (read.status == ValueStatus::Error)
+        if (!read.HasAnswer())
             continue;
         if (read.text.isNull())
             update.Set(channel, read.value);

@@ -72,6 +72,9 @@ private:
         float value = 0;
         QString text; ///< Not null for an item with a text.
         bool hasBadQuality = false;
+
+        /// A text counts also when its number is none, such as the lot "4E500".
+        bool HasAnswer() const { return status != ValueStatus::Error || !text.isNull(); }
     };
 
     struct GroupSettings {

@@ -220,14 +220,17 @@ bool OPCUASession::StoreValues(ScanRecord record, OPCItemValues& latest) const
             }
             const DeviceScanValue before = GetScanValue(record, place);
             SetScanValue(record, place, value.status, value.value);
+            // A mark of an invalid value is no text.
+            const bool mayHaveText = value.status == ValueStatus::Valid || value.status == ValueStatus::NoData;
+            const QString text = mayHaveText ? result.value.Text() : QString();
+            if (!text.isNull() && IsItemText(text))
+                update.Set(index, text);
             if (value.status != ValueStatus::Valid)
                 continue;
             if (channel.info.trigger && !isArrayChannel && before.status == ValueStatus::Valid &&
                 before.value != value.value)
                 changed.push_back(static_cast<int>(index) + 1);
-            if (const QString text = result.value.Text(); !text.isNull())
-                update.Set(index, text);
-            else
+            if (text.isNull())
                 update.Set(index, value.value);
         }
     }

@@ -95,6 +95,7 @@ TEST_P(OpcDa, RecordsWhatTheServerHasWithItsQuality)
         {{ZELK_OPC_TEXT, 0, "7,5 bar"}, ValueStatus::Valid, 7},
         {{ZELK_OPC_TEXT, 0, "Infeed"}, ValueStatus::Valid, 0},
         {{ZELK_OPC_TEXT, 0, "-Infinity"}, ValueStatus::Error, 0},
+        {{ZELK_OPC_TEXT, 0, "4E500"}, ValueStatus::Error, 0},
         {{ZELK_OPC_OTHER, 3}, ValueStatus::NoData, 0},
         {{.kind = ZELK_OPC_REAL, .number = 4, .quality = Bad}, ValueStatus::Error, 0},
         {{.kind = ZELK_OPC_REAL, .number = 4, .quality = Uncertain}, ValueStatus::Error, 0},
@@ -118,6 +119,8 @@ TEST_P(OpcDa, RecordsWhatTheServerHasWithItsQuality)
     EXPECT_EQ(device.messageText, "QUALITY: BAD");
     EXPECT_EQ(settings.ItemText(5), "7,5 bar");
     EXPECT_EQ(settings.ItemText(2), "-2.25");
+    EXPECT_EQ(settings.ItemText(7), "") << "only says that there is none";
+    EXPECT_EQ(settings.ItemText(8), "4E500") << "a lot has its text, whatever its number";
     SendDeviceCommand(DEV_CMD_END_MEASUREMENT, index);
     EXPECT_EQ(server->groups + server->servers, 0);
 }

@@ -139,6 +139,7 @@ TEST_F(OpcUa, RecordsTheServersValuesOfEveryKind)
         {plain("Double"), {{0, -2.25f}}},
         {plain("String"), {{0, 12.5f}}},
         {plain("Outage"), {None}},
+        {plain("Lot"), {None}},
         {plain("Name"), {{0, 0}}},
         {plain("DateTime"), {{0, 47130}}},
         {{.nodeId = Node("Float"), .rawHigh = 10, .scaledLow = 100, .scaledHigh = 200}, {{0, 115}}},
@@ -168,6 +169,8 @@ TEST_F(OpcUa, RecordsTheServersValuesOfEveryKind)
     ASSERT_EQ(engine.Start(*project), StartResult::Started) << user.shown.join('\n').toStdString();
     ASSERT_TRUE(RunUntil([&] { return project->run.scanCount >= 2; }));
     EXPECT_EQ(settings.ItemText(11), "12.5 bar");
+    EXPECT_EQ(settings.ItemText(12), "") << "only says that there is none";
+    EXPECT_EQ(settings.ItemText(13), "4E500") << "a lot has its text, whatever its number";
     EXPECT_EQ(settings.ItemText(9), "1.5");
     engine.Stop(*project);
     EXPECT_THAT(LastRecorded(static_cast<int>(expected.size())), testing::ElementsAreArray(expected));

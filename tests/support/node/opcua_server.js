@@ -108,6 +108,7 @@ function addNodes(space) {
     add(types, "Reals", "Double", Float64Array.from([0.5, 1.5]));
     add(types, "Texts", "String", ["a", "b"]);
     add(types, "Outage", "String", "NaN");
+    add(types, "Lot", "String", "4E500");
     add(types, "Name", "String", "Nancy");
     add(types, "Fixed", "Double", 3, { accessLevel: "CurrentRead", userAccessLevel: "CurrentRead" });
     const range = own.addVariable({ organizedBy: types, browseName: "Structure", nodeId: "s=Structure", dataType: "Range" });
