@@ -2,6 +2,7 @@
 #include "drivers/manual/key_driver.h"
 #include "drivers/manual/ui/key_channel_table.h"
 #include "drivers/manual/ui/key_device_dialog.h"
+#include "drivers/mqtt/mqtt_channel_lists.h"
 #include "drivers/mqtt/mqtt_driver.h"
 #include "drivers/mqtt/ui/mqtt_channel_dialog.h"
 #include "drivers/mqtt/ui/mqtt_device_dialog.h"
@@ -28,6 +29,7 @@
 namespace {
 
 using testing::ElementsAre;
+using testing::IsEmpty;
 using Mqtt = DialogMQTTDevice;
 using Channels = MQTTChannelDialog;
 using ReadList = MQTTReadListCtrl;
@@ -169,7 +171,7 @@ TEST_F(DriverDialogs, TheMqttChannelListChecksItsCellsAndLosesNoEdit)
     emit list.horizontalHeader()->sectionClicked(ReadList::Decimals);
     EXPECT_EQ(dialog.ReadChannels()[1].decimals, 4);
     Click(dialog, Channels::IdExport);
-    EXPECT_EQ(ReadTestFile(file), "B;a;t;1.5;1.67772e+07;0;0;bar;3600\r\n");
+    EXPECT_EQ(ReadTestFile(file), "B;a;t;1.5;16777215.5;0;0;bar;3600\r\n");
     Click(dialog, Channels::IdImport);
     Click(dialog, IdOk);
     Click(dialog, Channels::IdAdd);
@@ -188,6 +190,41 @@ TEST_F(DriverDialogs, TheMqttChannelListChecksItsCellsAndLosesNoEdit)
         names += channel.name;
     EXPECT_THAT(names, ElementsAre("D", "A", "B", "C"));
     EXPECT_EQ(dialog.ReadChannels()[1], settings.readChannels[0]);
+}
+
+TEST_F(DriverDialogs, AnMqttChannelListFromASpreadsheetIsUnderstood)
+{
+    const QString file = TestPath("channels.txt");
+    WriteTestFile(file, "\uFEFF\u00D6fen Halle 1;a;t;0,5;10;0;1,5;\u00B0C\r\n\u00D6fen Halle 2;b;t;0;0;0;0;\r\n"
+                        "\u00D6fen Hall2;c;t;0;0;0;0;\r\n");
+    const MQTTDeviceSettings settings;
+    Channels dialog(settings, false);
+    ScriptedPrompts user;
+    user.files = {{file}};
+    user.inputs = {"1"};
+    Click(dialog, Channels::IdImport);
+    Click(dialog, IdOk);
+    EXPECT_THAT(user.shown, IsEmpty());
+    // Projects keep ten letters of a name, and may know the last one.
+    EXPECT_EQ(QString::fromLatin1(FormatChannelListFile(dialog.ReadChannels())),
+              "\u00D6fen Halle;a;t;0.5;10;0;1.5;\u00B0C;3600\r\n\u00D6fen Hall3;b;t;0;0;0;0;;3600\r\n"
+              "\u00D6fen Hall2;c;t;0;0;0;0;;3600\r\n");
+}
+
+TEST_F(DriverDialogs, AnExportedMqttChannelListComesBackWithTheNamesThatProjectsKnow)
+{
+    MQTTDeviceSettings settings;
+    const QString name = "\u00C3\u2013fen"; // as a list in UTF-8 once came in
+    settings.readChannels = {{.name = name, .topic = "a", .item = "t"}};
+    Channels dialog(settings, false);
+    ScriptedPrompts user;
+    user.files = {{TestPath("channels.txt")}, {TestPath("channels.txt")}};
+    user.inputs = {"1"};
+    Click(dialog, Channels::IdExport);
+    Click(dialog, Channels::IdRemoveAll);
+    Click(dialog, Channels::IdImport);
+    ASSERT_EQ(dialog.ReadChannels().size(), 1u);
+    EXPECT_EQ(dialog.ReadChannels()[0].name, name);
 }
 
 TEST_F(DriverDialogs, AManualDeviceRecordsWhatIsTypedDuringTheMeasurement)

@@ -23,6 +23,17 @@ std::vector<int> CountExpandedNames(const std::vector<ChannelName>& channels);
 QString MakeUniqueChannelName(const QString& name, const QStringList& inUse);
 /// The same for all channels of a device. Of those with one name the first keeps it, for the projects that know it.
 QStringList MakeUniqueChannelNames(const QStringList& names);
+/// The same for channels that the user has listed in a file.
+template <class Channels>
+void MakeNamesUnique(Channels& channels)
+{
+    QStringList names;
+    for (const auto& channel : channels)
+        names += channel.name;
+    names = MakeUniqueChannelNames(names);
+    for (auto name = names.cbegin(); auto& channel : channels)
+        channel.name = *name++;
+}
 
 /// The message about the first name that is used twice or leaves no room for an array index; empty when all are right.
 QString FindChannelNameFault(const std::vector<ChannelName>& readChannels,

@@ -1,6 +1,6 @@
 #include "drivers/s7/s7_settings.h"
 
-#include "platform/code_page.h"
+#include "common/strings/stored_text.h"
 
 #include <array>
 
@@ -137,7 +137,7 @@ S7Channels ParseS7Sequence(QByteArrayView text)
             continue;
         channel.area = *area;
         channel.type = *type;
-        channel.tag = FromCodePage(fields[SymbolField]);
+        channel.tag = FromStoredText(fields[SymbolField]);
         channels.push_back(channel);
     }
     return channels;

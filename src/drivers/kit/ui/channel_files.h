@@ -10,5 +10,7 @@
 QString SelectChannelFile(FileUse use);
 
 // A failure is shown.
+
+/// In the form of `ToStoredText`, also where an editor has saved the file in UTF-8.
 std::optional<QByteArray> ReadChannelFile(const QString& path);
 void WriteChannelFile(const QString& path, const QByteArray& content);
