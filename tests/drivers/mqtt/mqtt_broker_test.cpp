@@ -391,6 +391,28 @@ TEST(MQTTConnection, RefusedTopicsAreReportedAndFailTheConnectWhenThereAreNoOthe
     broker.StopServing();
 }
 
+TEST_F(MQTT, ATopicOverWhichTheBrokerClosesTheConnectionIsNamedOnce)
+{
+    MqttBroker broker;
+    Use(broker);
+    for (const char* topic : {"a/#/b", "#a", "a+"}) {
+        MQTTConnection connection("MQTT - 1", {topic, "a/b", "+/b", "a/#"}, {});
+        EXPECT_FALSE(connection.Connect({broker.Url()}));
+        EXPECT_EQ(connection.Error(), Format("The server refuses the topic %s", topic));
+    }
+
+    settings.readChannels[1].topic = "a/#/b";
+    Prepare();
+    const auto messages = [] { return TheMessageLog().Messages(); };
+    ASSERT_TRUE(Reaches(State::Disconnected));
+    ASSERT_EQ(messages().size(), 1u);
+    EXPECT_EQ(messages().back().text, "MQTT - 1: The server refuses the topic a/#/b");
+    engine.Run(11);
+    ASSERT_TRUE(Eventually([&] { return MQTTDriver::SessionOf(device)->State() != State::Disconnected; }));
+    ASSERT_TRUE(Reaches(State::Disconnected));
+    EXPECT_EQ(messages().size(), 1u) << "it is tried again every few seconds";
+}
+
 TEST(MQTTConnection, AWaitForASilentBrokerCanBeBrokenOff)
 {
     TcpPeer silent;
