@@ -28,6 +28,7 @@
 #include "engine/project/model/open_projects.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/project_locks.h"
+#include "engine/project/recording/reading/checkpoints.h"
 #include "engine/project/recording/reading/data_file_state.h"
 #include "engine/project/saving/project_upkeep.h"
 #include "engine/project/saving/save_manager.h"
@@ -304,8 +305,10 @@ void SetPath(CProject& project, ZServRequest& request)
     RequireOfPeer(ReturnProjectHome(project));
 }
 
+/// A client has moved or deleted data.
 void UpdateFileInfo(CProject& project, ZServRequest&)
 {
+    ForgetRecordedPositions(project);
     UpdateDataFileInfo(project);
 }
 

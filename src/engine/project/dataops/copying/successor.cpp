@@ -9,13 +9,13 @@
 #include "common/format.h"
 #include "common/log/service_message.h"
 #include "common/numbers/number_scanner.h"
-#include "common/system/program_state.h"
 #include "common/texts.h"
 #include "engine/hooks/remote_client.h"
 #include "engine/project/dataops/project_files.h"
 #include "engine/project/dataops/texts.h"
 #include "engine/project/file/file_names.h"
 #include "engine/project/file/follow_up_files.h"
+#include "engine/project/file/foreign_setup.h"
 #include "engine/project/file/old_second_copy.h"
 #include "engine/project/file/project_file.h"
 #include "engine/project/model/interfaces/project_views.h"
@@ -98,13 +98,14 @@ bool MakePredecessor(CProject& project, const QString& basePath, const QString& 
     const bool written =
         SaveProjectFile(project, {.identity = SaveIdentity::NewCopy, .targetPath = name}) == SaveResult::Saved;
     const HandOver result = written ? HandFilesOver(basePath, name) : HandOver::Undone;
-    if (result == HandOver::Done)
-        return true;
-    settings.origin = origin;
-    settings.storedOrigin = storedOrigin;
+    // The service goes on with its project, of which this is a view.
+    if (result != HandOver::Done || origin == ProjectOrigin::RemoteView) {
+        settings.origin = origin;
+        settings.storedOrigin = storedOrigin;
+    }
     if (result == HandOver::Undone)
         RemoveProjectFile(name, true);
-    return false;
+    return result == HandOver::Done;
 }
 
 } // namespace
@@ -119,7 +120,13 @@ bool CreateSuccessorProject(CProject& project)
     const QString basePath = GetDataBasePath(project);
     const QString name = NextPredecessorName(basePath);
     const bool made = MayEditData(project) && MakePredecessor(project, basePath, name);
-    if (made) {
+    if (made && project.IsRemoteView()) {
+        // The second copy tells whose it is: that of the service's file.
+        if (const std::shared_ptr<CProject> served = ReadStoredSetup(basePath)) {
+            served->files.path = basePath;
+            HandSecondCopyOver(*served, name);
+        }
+    } else if (made) {
         HandSecondCopyOver(project, name);
         SaveSecondCopyProjectFile(project);
     }
@@ -130,8 +137,8 @@ bool CreateSuccessorProject(CProject& project)
         return false;
     }
     ServiceMessageFormat(text::LatestPredecessor, GetFileBaseName(name));
-    if (IsServiceClient()) {
-        Connected<RemoteClient>().ZClientSendMessage(project.remote.serverConnection, ZSERV_MSG_CLOSE_PROJECT,
+    if (project.IsRemoteView()) {
+        Connected<RemoteClient>().ZClientSendMessage(project.remote.serverConnection, ZSERV_MSG_UPDATE_DATA_FILE_INFO,
                                                      {.projectGuid = project.settings.serverGuid});
     }
     return true;
