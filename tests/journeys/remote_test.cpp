@@ -1491,7 +1491,9 @@ TEST_F(RemoteLink, TheCompanionSwitchesNumberedFilesOnAndPacksOneWhileTheService
     ASSERT_TRUE(RunCommand(Cmd::ConvertToBatchFile));
     const auto records = [this] { return QDir(server->Path("Records")).entryInfoList({"*start.baf"}); };
     ASSERT_TRUE(Soon([&] { return !records().isEmpty(); }));
-    EXPECT_TRUE(ReadTestFile(records().front().filePath()).contains(firstAlarm()));
+    const QByteArray record = ReadTestFile(records().front().filePath());
+    EXPECT_TRUE(record.contains(firstAlarm()));
+    EXPECT_TRUE(record.contains("P:" + server->Path("Demo.pro").toUtf8())) << "not the copy that the companion has";
     EXPECT_TRUE(QFile::exists(server->Path("Demo~start.dat")));
 }
 

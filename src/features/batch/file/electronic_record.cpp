@@ -163,7 +163,7 @@ bool MakeEresFile(CProject& project, const QString& suffix, bool interactive, co
     BatchInfo batch = MakeBatch(project, rule, suffix, times.range);
     batch.path = MakeBatchFilePath(folder, batch.name);
     if (!givenRule)
-        batch.projectPath = project.files.path;
+        batch.projectPath = project.IsRemoteView() ? project.remote.serverPath : project.files.path.Get();
     SetBatchRecord(project, MakeBatchFileInfo(batch));
     LetScriptComplete(project, rule, folder, batch);
     WriteTrace(batch.path, "MEF4");
