@@ -180,7 +180,10 @@ QByteArray OPCUAChannelDialog::FileLine(int row) const
 
 void OPCUAChannelDialog::InsertFileLines(QByteArrayView text, int position)
 {
-    List().Insert(position, WithUnknownRows(ParseChannelLines(text)));
+    OPCUAChannels added = ParseChannelLines(text);
+    if (!IsWriteListVisible())
+        MakeNamesUnique(added);
+    List().Insert(position, WithUnknownRows(added));
 }
 
 bool OPCUAChannelDialog::OnValidate()

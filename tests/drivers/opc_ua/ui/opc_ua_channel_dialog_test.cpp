@@ -57,12 +57,18 @@ TEST_F(OpcUaChannelDialog, KeepsTypedTextsOverEveryChangeOfTheList)
         EXPECT_EQ(prompts.shown.size(), 1) << "a failed export";
         prompts.files = {{TestPath("list.txt")}};
         Click(dialog, Dialog::IdExport);
+        WriteTestFile(TestPath("own.txt"), "Temperature 1;e\r\nTemperature 2;f\r\n");
+        prompts.files = {{TestPath("own.txt")}};
+        prompts.inputs = {"4"};
+        Click(dialog, Dialog::IdImport);
     });
-    ASSERT_EQ(edited.readChannels.size(), 3u);
+    ASSERT_EQ(edited.readChannels.size(), 5u);
     EXPECT_EQ(edited.readChannels[0],
               (OPCUAChannelInfo{.name = "Level", .tag = "a", .nodeId = node, .rawHigh = 1.0 / 3}));
     EXPECT_EQ(edited.readChannels[1], (OPCUAChannelInfo{.name = "new"}));
     EXPECT_EQ(edited.readChannels[2], (OPCUAChannelInfo{.name = "3", .tag = "d", .rawLow = 1.5}));
+    EXPECT_EQ(edited.readChannels[3].name + edited.readChannels[4].name, "TemperaturTemperatu2")
+        << "as projects know it";
     EXPECT_EQ(ReadTestFile(TestPath("list.txt")), "Level;a;0;0\r\nnew;;0;0\r\n3;d;0;0\r\n");
 
     Dialog locked(index, settings, true);
