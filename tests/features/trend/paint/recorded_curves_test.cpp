@@ -703,6 +703,36 @@ TEST_F(RecordedTrend, DrawsARangeAcrossAutoFiles)
     EXPECT_FALSE(Shows(ColorOf(0), 260, 30));
 }
 
+TEST_F(RecordedTrend, ACurveBeginsAnewWithEachAutoFileAndMeasurement)
+{
+    UserCurveInfo curve{.showInTrend = true, .color = Rgb(255, 128, 0)};
+    curve.tables[0] = {{40, 5}, {30, 95}};
+    project->settings.userCurves = {curve};
+    project->settings.measurementStarts.times = {Start, Start + 250};
+    ASSERT_NO_FATAL_FAILURE(RecordSeries());
+    state.timeRangeMode = 1;
+    state.requestedStart = Start + 50;
+    state.requestedEnd = Start + 299;
+    Open();
+    const auto shows = [&](int from, int to, double percent) {
+        return Count({X(from), Y(percent) - 1, X(to), Y(percent) + 2}, project->settings.userCurves[0].displayColor) >
+               10;
+    };
+    const auto expectCurve = [&](std::initializer_list<int> starts) {
+        Redraw();
+        for (const int start : starts) {
+            EXPECT_TRUE(shows(start + 2, start + 38, 5)) << start;
+            EXPECT_FALSE(shows(start + 2, start + 38, 95)) << start;
+        }
+    };
+    expectCurve({100, 200, 250});
+    EXPECT_TRUE(shows(52, 98, 95));
+
+    state.timeRangeMode = 0;
+    ASSERT_TRUE(SelectAutoFile(state, AutoFileStep::Last));
+    expectCurve({200, 250});
+}
+
 TEST_F(RecordedTrend, LaysComparisonFilesOverEachOther)
 {
     ScriptedPrompts prompts;

@@ -6,6 +6,7 @@
 #include "engine/project/model/state/daf_state.h"
 #include "engine/project/model/state/scan_history.h"
 #include "engine/project/recording/reading/data_file_state.h"
+#include "features/trend/paint/state/data_sources.h"
 #include "features/trend/paint/state/graph_axes.h"
 #include "features/trend/paint/state/graph_setup.h"
 #include "features/trend/paint/state/graph_state.h"
@@ -23,7 +24,8 @@ class ScreenLines {
 public:
     ScreenLines(const GraphState& state, QPainter& painter, int index, int left)
         : m_state(state), m_project(state.project), m_painter(painter), m_saved(painter), m_index(index),
-          m_screen(state.screens[index]), m_plot(m_screen.Plot()), m_left(std::max(left, m_plot.left))
+          m_screen(state.screens[index]), m_plot(m_screen.Plot()), m_left(std::max(left, m_plot.left)),
+          m_curveStarts(m_project.settings.userCurves.empty() ? std::vector<TimeValue>() : FindCurveStarts(state))
     {
         painter.setClipRect(Rect{m_left, m_plot.top, m_plot.right + 1, m_plot.bottom}.ToQRect(), Qt::IntersectClip);
     }
@@ -133,7 +135,11 @@ private:
         const TimeValue origin = AxisOrigin(m_state);
         if (m_state.online)
             return origin;
-        const TimeValue section = m_project.settings.autoFile.IsOn() ? 0 : FindSegmentStart(m_project, time).time;
+        if (m_project.settings.autoFile.IsOn()) {
+            const auto next = std::ranges::upper_bound(m_curveStarts, time);
+            return FindMeasurementStart(m_project, next == m_curveStarts.begin() ? origin : *std::prev(next));
+        }
+        const TimeValue section = FindSegmentStart(m_project, time).time;
         return section > origin ? section : FindMeasurementStart(m_project, origin);
     }
 
@@ -187,6 +193,7 @@ private:
     const GraphScreen& m_screen;
     const Rect m_plot;
     const int m_left;
+    const std::vector<TimeValue> m_curveStarts;
     QPolygon m_piece;
 };
 

@@ -241,6 +241,28 @@ bool UpdateGraphData(GraphState& state)
     return true;
 }
 
+std::vector<TimeValue> FindCurveStarts(const GraphState& state)
+{
+    const CProject& project = state.project;
+    if (state.online || state.compareMode || state.dafEditMode || !project.settings.autoFile.IsOn())
+        return {};
+    std::unique_lock dataLock(DataFileLock());
+    std::vector<TimeValue> starts = project.settings.measurementStarts.times;
+    dataLock.unlock();
+    if (SpansAutoFiles(state)) {
+        const std::scoped_lock lock(AutoFileListLock());
+        for (const AFInfo& file : project.autoFiles.list) {
+            if (file.IsUsable())
+                starts.push_back(file.firstTime);
+        }
+    } else {
+        std::erase_if(starts, [&state](TimeValue start) { return start <= state.startTime; });
+    }
+    std::erase_if(starts, [&state](TimeValue start) { return start > state.endTime; });
+    std::ranges::sort(starts);
+    return starts;
+}
+
 void LoadAlarmRanges(GraphState& state)
 {
     if (!state.online)

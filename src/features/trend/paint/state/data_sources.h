@@ -59,6 +59,10 @@ bool TouchesFileBeingRecorded(const GraphState& state, TimeRange range);
 /// Takes in what was recorded since, and newer channel events. False when nothing has changed.
 bool UpdateGraphData(GraphState& state);
 
+/// When relative user curves begin anew in the automatic files that are shown: with each file, and with a measurement
+/// that goes on in one. Ascending; empty where they have one beginning only.
+std::vector<TimeValue> FindCurveStarts(const GraphState& state);
+
 /// The alarm ranges of the data shown.
 void LoadAlarmRanges(GraphState& state);
 /// The same for the alarm colours, when the program takes them from the log file.
