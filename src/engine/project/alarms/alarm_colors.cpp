@@ -86,10 +86,28 @@ void SettleOpenIntervals(AlarmIntervals& holder, TimeValue to)
     }
 }
 
+/// The file tells tenths of a second. Without this, the first or the last scan of each alarm would lie outside of it.
+void WidenByRounding(AlarmIntervals& holder)
+{
+    constexpr double Rounding = 0.0501;
+    holder.firstTime -= Rounding;
+    holder.endTime += Rounding;
+    for (auto& levels : holder.channels) {
+        for (LevelIntervals& level : levels) {
+            for (StartEndTimeInfo& interval : level.intervals) {
+                interval.start -= Rounding;
+                if (interval.end != 0)
+                    interval.end += Rounding;
+            }
+        }
+    }
+}
+
 AlarmIntervals ReadIntervals(const CProject& project, TimeValue from, TimeValue to)
 {
     AlarmHistory history;
-    ReadAlarmFile(GetAlarmFileName(project), history, from, to, true);
+    const TimeRange logged = AsLogged({from, to});
+    ReadAlarmFile(GetAlarmFileName(project), history, logged.first, logged.last, true);
 
     AlarmIntervals holder;
     holder.channels.resize(project.channels.Count());
@@ -104,6 +122,7 @@ AlarmIntervals ReadIntervals(const CProject& project, TimeValue from, TimeValue 
             holder.channels[channel - 1][level].intervals.push_back({alarm.startTime, alarm.endTime});
     }
     SettleOpenIntervals(holder, to);
+    WidenByRounding(holder);
     MarkEmptyAlarmIntervals(holder);
     return holder;
 }

@@ -130,6 +130,19 @@ TEST(AlarmColors, RecordedValuesByLimitsOrByIntervals)
     }
 }
 
+TEST(AlarmColors, AnAlarmOfOneScanIsFoundAtAnyFractionOfASecond)
+{
+    AlarmRig rig;
+    rig.Arm(1, 0, ALARM_TYPE_H, "0.5");
+    for (const double scan : {10.257, 20.231, 30.75})
+        LogAlarm(rig, 0, scan, scan);
+    AlarmIntervals intervals = BuildAlarmIntervals(*rig.project, Start, Start + 30.75);
+    for (const auto& [time, level] : {std::pair{10.157, -1}, {10.257, 0}, {10.357, -1}, {20.231, 0}, {30.75, 0}}) {
+        const RecordedColorQuery query{.recorded = {Start + time}, .intervals = &intervals};
+        EXPECT_EQ(GetChannelAlarmColor(*rig.project, rig.project->channels[0], query).level, level) << time;
+    }
+}
+
 TEST(AlarmColors, RecordedAlarmsStayWithTheirChannelsWhenThoseGetOtherNumbers)
 {
     AlarmRig rig;
