@@ -133,10 +133,13 @@ private:
     TimeValue CurveStart(TimeValue time) const
     {
         const TimeValue origin = AxisOrigin(m_state);
-        if (m_state.online)
+        if (m_state.online && (time >= origin || m_curveStarts.empty()))
             return origin;
         if (m_project.settings.autoFile.IsOn()) {
-            const auto next = std::ranges::upper_bound(m_curveStarts, time);
+            auto next = std::ranges::upper_bound(m_curveStarts, time);
+            // A file may begin before the first scan that it has saved.
+            if (next != m_curveStarts.end() && FindMeasurementStart(m_project, *next) <= time)
+                ++next;
             return FindMeasurementStart(m_project, next == m_curveStarts.begin() ? origin : *std::prev(next));
         }
         const TimeValue section = FindSegmentStart(m_project, time).time;

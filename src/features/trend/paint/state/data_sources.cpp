@@ -24,6 +24,7 @@
 #include "features/trend/paint/texts.h"
 
 #include <algorithm>
+#include <cmath>
 
 namespace {
 
@@ -244,21 +245,24 @@ bool UpdateGraphData(GraphState& state)
 std::vector<TimeValue> FindCurveStarts(const GraphState& state)
 {
     const CProject& project = state.project;
-    if (state.online || state.compareMode || state.dafEditMode || !project.settings.autoFile.IsOn())
+    if (state.compareMode || state.dafEditMode || !project.settings.autoFile.IsOn())
         return {};
-    std::unique_lock dataLock(DataFileLock());
-    std::vector<TimeValue> starts = project.settings.measurementStarts.times;
-    dataLock.unlock();
-    if (SpansAutoFiles(state)) {
+    std::vector<TimeValue> starts{project.run.startTime};
+    if (!state.online) {
+        const std::scoped_lock lock(DataFileLock());
+        starts = project.settings.measurementStarts.times;
+    }
+    const bool series = state.online || SpansAutoFiles(state);
+    if (series) {
         const std::scoped_lock lock(AutoFileListLock());
         for (const AFInfo& file : project.autoFiles.list) {
             if (file.IsUsable())
                 starts.push_back(file.firstTime);
         }
-    } else {
-        std::erase_if(starts, [&state](TimeValue start) { return start <= state.startTime; });
     }
-    std::erase_if(starts, [&state](TimeValue start) { return start > state.endTime; });
+    const TimeRange shown = state.online ? TimeRange{project.run.startTime, HUGE_VAL}
+                                         : TimeRange{series ? 0 : state.startTime, state.endTime};
+    std::erase_if(starts, [shown](TimeValue start) { return start < shown.first || start > shown.last; });
     std::ranges::sort(starts);
     return starts;
 }

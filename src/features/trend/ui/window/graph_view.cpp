@@ -260,6 +260,11 @@ void GraphView::ApplyHints(Flags<ProjectViewHint> hints)
     if (hints.Has(NewDataFile) && relative && !m_state.Has(GraphDisplayFlag::KeepOnNewFile)) {
         RestartRelativeAxis(m_state);
         RedrawScreens();
+    } else if (hints.Has(NewDataFile) && m_state.online && m_state.HasTimeAxis() && !relative) {
+        // They begin anew, but have been drawn ahead.
+        RedrawIf(std::ranges::any_of(m_project->settings.userCurves, [](const UserCurveInfo& curve) {
+            return curve.showInTrend && curve.timeReference == CurveTimeReference::Relative;
+        }));
     }
     // The history that a server sends begins before the axis of a window that was opened without it.
     if (hints.Has(RestartOnline) && m_project->IsRemoteView() && FollowsNewScans(m_state)) {
