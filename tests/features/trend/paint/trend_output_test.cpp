@@ -60,10 +60,22 @@ TEST_F(TrendOutput, WritesAWellFormedMetafile)
     EXPECT_EQ(word(48), file.size());
     std::vector<quint32> types;
     bool bluePen = false;
+    QFont font;
     for (qsizetype at = 0; at < file.size(); at += word(at + 4)) {
         ASSERT_TRUE(word(at + 4) >= 8 && word(at + 4) % 4 == 0 && at + word(at + 4) <= file.size());
         types.push_back(word(at));
         bluePen |= word(at) == 38 && word(at + 24) == ColorOf(2);
+        const auto letters = [&](qsizetype from) { return reinterpret_cast<const char16_t*>(file.constData() + from); };
+        if (word(at) == 82) {
+            font.setFamily(QString::fromUtf16(letters(at + 40)));
+            font.setPixelSize(-static_cast<int>(word(at + 12)));
+        } else if (word(at) == 84) {
+            const QString text = QString::fromUtf16(letters(at + word(at + 48)), word(at + 44));
+            int width = 0;
+            for (qsizetype letter = 0; letter < text.size(); ++letter)
+                width += word(at + word(at + 72) + 4 * letter);
+            EXPECT_NEAR(QFontMetricsF(font).horizontalAdvance(text), width, 2) << qPrintable(text);
+        }
     }
     EXPECT_EQ(word(52), types.size());
     EXPECT_EQ(types.back(), 14u);

@@ -203,7 +203,9 @@ private:
         const std::uint32_t styleBytes =
             font.italic() | font.underline() << 8 | font.strikeOut() << 16 | DefaultCharSet << 24;
         Fields fields{Handle, -QFontInfo(font).pixelSize(), 0, escapement, escapement, weight, styleBytes, 0};
-        fields.Add(font.family().left(FaceNameLength - 1).leftJustified(FaceNameLength, QChar(0)));
+        // Readers know the narrow style of a face by a name of its own.
+        const QString face = font.family() + (font.stretch() == QFont::SemiCondensed ? " Condensed" : "");
+        fields.Add(face.left(FaceNameLength - 1).leftJustified(FaceNameLength, QChar(0)));
         return fields.AddZeros(FontExtensionSize);
     }
 
