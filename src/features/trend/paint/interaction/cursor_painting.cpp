@@ -98,7 +98,7 @@ std::optional<int> DrawReadout(const GraphState& state, QPainter& painter)
         return std::nullopt;
     const CharCell cell = GetCharCellSize(painter);
     const int left = band.left + (state.IsPrinting() ? 2 * cell.width : ReadoutIndent);
-    int differenceX = left + DifferenceColumn * cell.width;
+    int readoutRight = left;
     for (const int index : {0, 1}) {
         const Channel* channel = state.project.channels.Find(state.cursors[index].channel);
         if (!state.cursors[index].on || !channel)
@@ -109,19 +109,23 @@ std::optional<int> DrawReadout(const GraphState& state, QPainter& painter)
         painter.setPen(ToQColor(CursorColor(state, index)));
         TextOutString(painter, left, y, line);
         TextOutString(painter, unitX, y, channel->settings.unit);
-        differenceX = std::max(differenceX, unitX + GetTextWidth(painter, channel->settings.unit) + cell.width);
+        readoutRight = std::max(readoutRight, unitX + GetTextWidth(painter, channel->settings.unit) + cell.width);
     }
     if (!state.cursors[1].on)
         return std::nullopt;
     const bool dark = !state.IsPrinting() && Settings()->display.backgroundPercent <= MiddleGreyPercent;
     painter.setPen(dark ? Qt::white : Qt::black);
-    int right = differenceX;
-    for (int y = band.top; const QString& line : FormatCursorDifference(state)) {
-        TextOutString(painter, differenceX, y, line);
-        right = std::max(right, differenceX + GetTextWidth(painter, line) + cell.width);
+    const QStringList difference = FormatCursorDifference(state);
+    int width = 0;
+    for (const QString& line : difference)
+        width = std::max(width, GetTextWidth(painter, line) + cell.width);
+    // In its column, or further left in a narrow window.
+    const int x = std::max(std::min(left + DifferenceColumn * cell.width, band.right - width), readoutRight);
+    for (int y = band.top; const QString& line : difference) {
+        TextOutString(painter, x, y, line);
         y += cell.height;
     }
-    return right;
+    return x + width;
 }
 
 } // namespace
