@@ -57,7 +57,8 @@ QString FormatXAxisDescription(const Channel& channel, bool withTag)
     const ChannelSettings& settings = channel.settings;
     const QString source =
         channel.IsMath() ? GetSourceName(channel) : GetChannelDeviceName(channel) + u'/' + settings.inputName;
-    return NumberAndUnit(channel) + source + u' ' + (withTag ? settings.tag : settings.comment);
+    const bool byTag = withTag || settings.comment.isEmpty();
+    return NumberAndUnit(channel) + source + u' ' + (byTag ? settings.tag : settings.comment);
 }
 
 void DrawInfoBar(const GraphState& state, QPainter& painter)
