@@ -3,6 +3,7 @@
 #include "common/connector.h"
 #include "common/files/files.h"
 #include "engine/hooks/plugin_hooks.h"
+#include "engine/project/alarms/alarm_files.h"
 #include "engine/project/daf/daf_limits.h"
 #include "engine/project/dataops/autofiles/auto_file_list.h"
 #include "engine/project/model/state/event_state.h"
@@ -754,6 +755,34 @@ TEST_F(RecordedTrend, LaysComparisonFilesOverEachOther)
     ReportMissingReferenceFile(state);
     EXPECT_EQ(prompts.shown, QStringList{"Reference file not found!"});
     EXPECT_TRUE(Shows(ColorOf(0), 50, 25));
+}
+
+TEST_F(RecordedTrend, AComparisonShowsTheAlarmsOfTheFileWithTheCursors)
+{
+    ASSERT_NO_FATAL_FAILURE(RecordSeries());
+    AlarmLines lines;
+    for (const int scan : {20, 120})
+        FormatChannelValueLine(
+            lines, *project, ChannelAt(0), 0,
+            {.kind = AlarmLineKind::Cleared, .eventTime = Start + scan, .endTime = Start + scan + 10});
+    SaveAlarms(*project, lines);
+    TheSaveManager().Drain();
+    state.windowKind = GraphWindowKind::Comparison;
+    Open();
+    state.compareFiles = {{state.autoFiles.Paths()[0], Start, Start + 99},
+                          {state.autoFiles.Paths()[1], Start + 100, Start + 299}};
+    state.displayFlags.Set(GraphDisplayFlag::AlarmRanges);
+    LoadAlarmRanges(state);
+    const auto showsAlarm = [this](int scan) {
+        const Rect& band = state.layout.alarmRangeBandRect;
+        return Count({X(scan), band.top + 1, X(scan) + 1, band.bottom - 1}, Rgb(255, 0, 0)) > 0;
+    };
+    Redraw();
+    EXPECT_TRUE(showsAlarm(25));
+    EXPECT_FALSE(showsAlarm(125)) << "of the other file";
+    state.compareCursorFile = 1;
+    Redraw();
+    EXPECT_TRUE(showsAlarm(125));
 }
 
 TEST_F(RecordedTrend, DrawsTheBandsOfADynamicAlarmFile)

@@ -32,10 +32,14 @@ std::vector<AlarmRangeInfo> RangesWithin(const std::vector<AlarmRangeInfo>& rang
 
 std::vector<AlarmRangeInfo> VisibleAlarmRanges(const GraphState& state)
 {
+    TimeRange shown = VisibleTimes(state);
+    // A comparison shows those of the file that has the cursors.
+    if (state.compareMode)
+        shown = {std::max(shown.first, state.startTime), std::min(shown.last, state.endTime)};
     if (!state.online)
-        return RangesWithin(state.alarmRanges, VisibleTimes(state));
+        return RangesWithin(state.alarmRanges, shown);
     const std::scoped_lock lock(ChannelAlarmLock());
-    return RangesWithin(state.project.alarms.ranges, VisibleTimes(state));
+    return RangesWithin(state.project.alarms.ranges, shown);
 }
 
 /// The text of a group begins with "$GROUP:".

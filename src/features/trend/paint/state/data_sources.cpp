@@ -77,6 +77,15 @@ double PresetSeconds(const PresetTimeSpan& preset)
     return preset.amount * SecondsPerUnit(preset.unit);
 }
 
+/// The files of a comparison may lie anywhere.
+TimeRange RecordedTimes(const GraphState& state)
+{
+    TimeRange times{state.startTime, state.endTime};
+    for (const GraphicCompareInfo& file : state.compareFiles)
+        times = {std::min(times.first, file.startTime), std::max(times.last, file.endTime)};
+    return times;
+}
+
 void ExtendToLastAutoFile(GraphState& state)
 {
     ScanAutoFiles(state.project);
@@ -269,15 +278,17 @@ std::vector<TimeValue> FindCurveStarts(const GraphState& state)
 
 void LoadAlarmRanges(GraphState& state)
 {
+    const TimeRange times = RecordedTimes(state);
     if (!state.online)
-        state.alarmRanges = GetAlarmPeriods(state.project, state.startTime, state.endTime);
+        state.alarmRanges = GetAlarmPeriods(state.project, times.first, times.last);
 }
 
 void LoadAlarmHistory(GraphState& state)
 {
+    const TimeRange times = RecordedTimes(state);
     state.alarmHistory.reset();
     if (!state.online && Settings()->display.alarmColorMode == AlarmColorMode::FromAlarmLog)
-        state.alarmHistory = BuildAlarmIntervals(state.project, state.startTime, state.endTime);
+        state.alarmHistory = BuildAlarmIntervals(state.project, times.first, times.last);
 }
 
 RingExtent GetRingExtent(const GraphState& state)
