@@ -315,6 +315,18 @@ TEST_F(Chart, SymbolsAreStaggeredAndNotesWrittenOncePerPaint)
     EXPECT_EQ(std::ranges::count(recorder.texts, "Door open"), 2);
 }
 
+TEST_F(Chart, ANoteShowsAllItsLines)
+{
+    const Color blue = Rgb(0, 0, 255);
+    curve.notes = {{.text = "Door\nDoor", .time = 3, .color = blue, .placement = NotePlacement::AboveRight}};
+    state.rowHeight = 14;
+    chart.Draw(canvas.painter);
+    Plot(canvas.painter, std::vector<double>(10, 50));
+    const Rect lastLine{X(3), Y(50) - 14, X(3) + 60, Y(50)};
+    EXPECT_GT(canvas.Count(lastLine, blue), 0);
+    EXPECT_EQ(canvas.Count(lastLine, blue), canvas.Count(lastLine.Translated(0, -14), blue));
+}
+
 TEST_F(Chart, PaintsIntoAPdf)
 {
     {

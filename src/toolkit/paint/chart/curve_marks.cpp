@@ -16,6 +16,12 @@ bool IsUpright(NotePlacement placement)
     return placement == NotePlacement::Upwards || placement == NotePlacement::Downwards;
 }
 
+/// It has room for one line.
+QString UprightText(const CurveNote& note)
+{
+    return QString(note.text).replace(u'\n', u' ');
+}
+
 void DrawSymbolShape(QPainter& painter, Point at, const TrendCurveState& curve, int symbolSize)
 {
     const auto [x, y] = at;
@@ -104,17 +110,22 @@ void DrawCurveSymbol(QPainter& painter, Point at, const TrendCurveState& curve, 
 
 Rect PlaceCurveNote(const QPainter& painter, const XCross& chart, const CurveNote& note, Point at, int lineHeight)
 {
-    const int width = GetTextWidth(painter, note.text);
     if (IsUpright(note.placement)) {
+        const int width = GetTextWidth(painter, UprightText(note));
         const int left = at.x - lineHeight / 2;
         const int top = note.placement == NotePlacement::Upwards ? at.y - UprightGap - width : at.y + UprightGap;
         return {left, top, left + lineHeight, top + width};
     }
     const Rect& plot = chart.layout.plotRect;
-    const Point corner = NoteCorner(plot, note.placement, at, width, lineHeight);
+    const QStringList lines = note.text.split(u'\n');
+    const int height = lines.size() > 1 ? painter.fontMetrics().size(0, note.text).height() : lineHeight;
+    int width = 0;
+    for (const QString& line : lines)
+        width = std::max(width, GetTextWidth(painter, line));
+    const Point corner = NoteCorner(plot, note.placement, at, width, height);
     const int right = std::min(corner.x + width, plot.right);
-    const int lines = right - corner.x < width ? 2 : 1;
-    return {corner.x, corner.y, right, corner.y + lines * lineHeight};
+    const int wrapped = right - corner.x < width ? lineHeight : 0;
+    return {corner.x, corner.y, right, corner.y + height + wrapped};
 }
 
 void DrawCurveNote(QPainter& painter, const XCross& chart, const CurveNote& note, Point at, int lineHeight,
@@ -134,9 +145,9 @@ void DrawCurveNote(QPainter& painter, const XCross& chart, const CurveNote& note
         DrawLine(painter, at.x, box.top, at.x, at.y);
 
     if (note.placement == NotePlacement::Upwards)
-        TextOutRotated(painter, box.left, box.bottom, 90, note.text);
+        TextOutRotated(painter, box.left, box.bottom, 90, UprightText(note));
     else if (note.placement == NotePlacement::Downwards)
-        TextOutRotated(painter, box.right, box.top, 270, note.text);
+        TextOutRotated(painter, box.right, box.top, 270, UprightText(note));
     else
         painter.drawText(box.ToQRect().adjusted(0, 0, 1, 0), Qt::TextWordWrap, note.text);
 }
