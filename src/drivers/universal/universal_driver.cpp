@@ -287,8 +287,11 @@ DriverAnswer UniversalDriver::GetData(const DriverCall& call)
     const std::shared_ptr<Session> session = FindSession(call.device);
     if (!session || !session->measuring)
         return DEV_STATUS_ERROR;
-    if (call.device.pollStep == 0)
+    if (call.device.pollStep == 0) {
         TakeOverChanges(call.own, *session);
+        if (call.device.scanChannelCount < call.device.channels)
+            MakeScanRecords(call); // a script has added some
+    }
     return session->poll.ADPollDevice();
 }
 

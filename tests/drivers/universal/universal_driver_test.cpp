@@ -886,9 +886,9 @@ TEST_F(Universal, AScriptChangesTheLinesOfARunningMeasurement)
     EXPECT_EQ(request("1\n1\n2\n34"), DEV_STATUS_CONTINUE);
     EXPECT_EQ(request("1\n4\n4\nTemp"), DEV_STATUS_CONTINUE);
     EXPECT_THAT(device.channelNames, ElementsAre("U", "Temp"));
-    EXPECT_THAT(Scan(), ElementsAre(34));
+    EXPECT_THAT(Scan(), ElementsAre(34, 34));
     EXPECT_EQ(request("0"), DEV_STATUS_CONTINUE);
-    EXPECT_THAT(Scan(), ElementsAre(Error));
+    EXPECT_THAT(Scan(), ElementsAre(Error, Error));
 }
 
 TEST_F(Universal, AMeasuredChannelKeepsItsValuesWhenAScriptPutsAnotherOneBeforeIt)
