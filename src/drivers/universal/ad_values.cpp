@@ -35,9 +35,10 @@ qsizetype SkipOccurrences(QByteArrayView text, QByteArrayView pattern, std::int6
 
 qsizetype FindValue(const ADValuePlace& place, QByteArrayView reply, int offset)
 {
-    const qsizetype start = place.pattern.isEmpty()
-                                ? place.number
-                                : SkipOccurrences(reply, place.pattern, std::int64_t{place.number} + offset);
+    const std::int64_t count = std::int64_t{place.number} + offset;
+    qsizetype start = place.pattern.isEmpty() ? place.number : SkipOccurrences(reply, place.pattern, count);
+    if (start < 0 && place.utf8Pattern != place.pattern)
+        start = SkipOccurrences(reply, place.utf8Pattern, count);
     return start < reply.size() ? start : -1;
 }
 
@@ -58,6 +59,7 @@ ADValuePlace::ADValuePlace(const ADCmdInfo& line)
     NumberScanner scanner(position);
     if (scanner.Skip('(') && scanner.Read(number) && scanner.Skip(')'))
         pattern = scanner.Rest().trimmed().toByteArray();
+    utf8Pattern = FromCodePage(pattern).toUtf8();
     if (pattern.isEmpty())
         number = LeadingInt(position);
 }
@@ -96,11 +98,20 @@ DeviceScanValue ADJudgeValue(double value)
 void ADTagReader::SetTags(const std::vector<ADTagInfo>& tags)
 {
     m_tags.clear();
+    int channel = 0;
+    const auto add = [&](const QString& start, const QString& end) {
+        m_tags.push_back(
+            {channel, SplitPattern(ADExpandCharCodes(start)), end.isEmpty() ? "\n" : ADExpandCharCodes(end)});
+    };
     for (const ADTagInfo& tag : tags) {
-        if (!tag.name.isEmpty()) {
-            m_tags.push_back({SplitPattern(ADExpandCharCodes(tag.startPattern)),
-                              tag.endPattern.isEmpty() ? "\n" : ADExpandCharCodes(tag.endPattern)});
-        }
+        if (tag.name.isEmpty())
+            continue;
+        add(tag.startPattern, tag.endPattern);
+        const QString utf8Start = FromCodePage(tag.startPattern.toUtf8());
+        const QString utf8End = FromCodePage(tag.endPattern.toUtf8());
+        if (utf8Start != tag.startPattern || utf8End != tag.endPattern)
+            add(utf8Start, utf8End);
+        ++channel;
     }
 }
 
@@ -146,8 +157,7 @@ qsizetype ADTagReader::FindValueStart(const Tag& tag, qsizetype from) const
     return cursor;
 }
 
-qsizetype ADTagReader::ReadTag(const Tag& tag, ScanRecord record, int channel,
-                               std::vector<ADRefusedText>& refused) const
+qsizetype ADTagReader::ReadTag(const Tag& tag, ScanRecord record, std::vector<ADRefusedText>& refused) const
 {
     qsizetype used = 0;
     for (qsizetype start = FindValueStart(tag, 0); start >= 0; start = FindValueStart(tag, start + 1)) {
@@ -160,8 +170,8 @@ qsizetype ADTagReader::ReadTag(const Tag& tag, ScanRecord record, int channel,
         const DeviceScanValue value =
             isValue ? DeviceScanValue{ValueStatus::Valid, static_cast<float>(*number)} : NoNumber;
         if (!isValue && BeginsLikeNumber(QByteArrayView(m_text).sliced(start, length)))
-            refused.push_back({channel, m_text.sliced(start, length)});
-        SetScanValue(record, channel, value.status, value.value);
+            refused.push_back({tag.channel, m_text.sliced(start, length)});
+        SetScanValue(record, tag.channel, value.status, value.value);
         used = std::max(used, end + 1);
     }
     return used;
@@ -174,8 +184,8 @@ std::vector<ADRefusedText> ADTagReader::ADEvaluateTags(QByteArrayView received, 
     const bool inTelegrams = Startup()->deviceMode.Has(DeviceMode::AdvantechReplyEndsAtZ);
     qsizetype used = inTelegrams ? m_text.indexOf(TelegramEnd) + 1 : 0;
     if (!inTelegrams || used > 0) {
-        for (int channel = 0; channel < std::ssize(m_tags); ++channel)
-            used = std::max(used, ReadTag(m_tags[channel], record, channel, refused));
+        for (const Tag& tag : m_tags)
+            used = std::max(used, ReadTag(tag, record, refused));
     }
     while (m_text.size() - used > LongestKeptText)
         used += DroppedAtOnce;

@@ -10,7 +10,8 @@ struct ADValuePlace {
     explicit ADValuePlace(const ADCmdInfo& line);
 
     QByteArray pattern; ///< Empty: `number` is the character position.
-    int number = 0;     ///< Otherwise the value stands behind that occurrence of the pattern.
+    QByteArray utf8Pattern;
+    int number = 0; ///< Otherwise the value stands behind that occurrence of the pattern.
     int length = 0;
     bool hexadecimal = false;
     /// In a telegram without separators the next value begins where this one ends.
@@ -46,6 +47,7 @@ private:
     };
 
     struct Tag {
+        int channel = 0;
         std::vector<Part> parts; ///< Of the start pattern; they are looked for one behind the other.
         QByteArray end;
     };
@@ -53,8 +55,8 @@ private:
     static std::vector<Part> SplitPattern(const QByteArray& pattern);
     qsizetype FindValueStart(const Tag& tag, qsizetype from) const;
     /// Returns the length of the text up to the last value's end; 0 without one.
-    qsizetype ReadTag(const Tag& tag, ScanRecord record, int channel, std::vector<ADRefusedText>& refused) const;
+    qsizetype ReadTag(const Tag& tag, ScanRecord record, std::vector<ADRefusedText>& refused) const;
 
-    std::vector<Tag> m_tags;
+    std::vector<Tag> m_tags; ///< Two of a channel whose patterns read otherwise in UTF-8.
     QByteArray m_text;
 };

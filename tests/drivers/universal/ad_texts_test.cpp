@@ -95,6 +95,8 @@ TEST(UniversalTexts, CutsValuesAndNeverInventsAZero)
         {"12,34,56", "3", 2, 34},
         {"1,22,3", "(1),", 4, 22},
         {"T,21,5 C", "(1),", 8, 21.5},
+        {"K\xFChlung=7", "(1)Kühlung=", 4, 7},
+        {"Kühlung=7.5 °C", "(1)Kühlung=", 4, 7.5},
         {"12?73", "0", 5, Error},
         {"123456", "0", 5, Error},
         {"T=21.75;", "(1)T=", 4, 21.7f},
@@ -156,6 +158,19 @@ TEST(UniversalTexts, FindsTagsInAStream)
     ChangeStartupSettings([](StartupSettings& startup) { startup.deviceMode.Set(DeviceMode::AdvantechReplyEndsAtZ); });
     EXPECT_THAT(feed("T=77\r"), ElementsAre(66, 22, 88));
     EXPECT_THAT(feed("Z"), ElementsAre(77, 22, 88));
+}
+
+TEST(UniversalTexts, TagsWithUmlautsSuitDevicesOfBothEncodings)
+{
+    ADTagReader reader;
+    reader.SetTags({{"t", "", "Kühlung=", "°C"}, {"p", "", "P=", ";"}});
+    for (const QByteArray& text : {QByteArray("Kühlung=5°C P=6;"), ToCodePage("Kühlung=5°C P=6;")}) {
+        DeviceScans scans;
+        AllocateScanRecords(scans, 2);
+        reader.ADEvaluateTags(text, GetScanRecord(scans, 0));
+        EXPECT_EQ(Shown(GetScanValue(GetScanRecord(scans, 0), 0)), 5) << text.constData();
+        EXPECT_EQ(Shown(GetScanValue(GetScanRecord(scans, 0), 1)), 6) << text.constData();
+    }
 }
 
 TEST(UniversalTexts, AnHttpReplyIsCompleteWithItsLastByte)
