@@ -15,7 +15,10 @@ constexpr int MostAttempts = 3;
 
 } // namespace
 
-ADOutputWriter::ADOutputWriter(ADLink& link) : m_link(link), m_device(GetDevice(link.Index())) {}
+ADOutputWriter::ADOutputWriter(ADLink& link, ADPoll& poll)
+    : m_link(link), m_poll(poll), m_device(GetDevice(link.Index()))
+{
+}
 
 OutputProgress ADOutputWriter::ADWriteOutputs(const ADDeviceSettings& settings, DeviceOutputInfo& job)
 {
@@ -41,6 +44,7 @@ OutputProgress ADOutputWriter::SendNext(const ADDeviceSettings& settings, Device
     if (m_transmission.isEmpty())
         return EndTransmission(job);
     if (settings.outputReply == ADOutputReply::None) {
+        m_poll.NoteOutputs();
         m_link.Send(m_transmission);
         return EndTransmission(job);
     }

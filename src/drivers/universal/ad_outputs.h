@@ -1,13 +1,13 @@
 #pragma once
 
 #include "drivers/kit/output_jobs.h"
-#include "drivers/universal/ad_link.h"
+#include "drivers/universal/ad_poll.h"
 
 /// Sends the output commands of one device and waits for their answers, in steps that never block.
 /// Measurement thread.
 class ADOutputWriter {
 public:
-    explicit ADOutputWriter(ADLink& link);
+    ADOutputWriter(ADLink& link, ADPoll& poll);
 
     /// Items leave the job when they are done with.
     OutputProgress ADWriteOutputs(const ADDeviceSettings& settings, DeviceOutputInfo& job);
@@ -21,6 +21,7 @@ private:
     OutputProgress Fail(const ADDeviceSettings& settings);
 
     ADLink& m_link;
+    ADPoll& m_poll;
     DeviceInterfaceData& m_device;
     QByteArray m_transmission;
     std::size_t m_itemCount = 0; ///< The job's first items, which the transmission carries.

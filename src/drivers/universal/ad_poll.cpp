@@ -75,7 +75,10 @@ void ADPoll::Load(const ADDeviceSettings& settings)
                                       next.place.pattern.isEmpty() && next.place.number == place.number + place.length;
                            });
     }
-    m_asksSeveral = std::ranges::count(m_lines, ADLineType::Send, [](const Line& line) { return line.info.type; }) > 1;
+    const auto questions =
+        std::ranges::count(m_lines, ADLineType::Send, [](const Line& line) { return line.info.type; });
+    m_asks = questions > 0;
+    m_asksSeveral = questions > 1;
 }
 
 DeviceStatus ADPoll::ADPollDevice()
@@ -106,6 +109,8 @@ DeviceStatus ADPoll::Step()
         return Redial();
     case Phase::Restart:
         return AwaitRestart();
+    case Phase::Outputs:
+        return AwaitOutputAnswer();
     case Phase::Finished:
         break;
     }
@@ -123,7 +128,9 @@ DeviceStatus ADPoll::StartScan()
         return HasStartPageEnded() ? BeginLines() : FailAndRecover();
     if (m_isRestartDue && !m_startCommand.text.isEmpty())
         SendStartCommand();
-    return m_restartEnd.hasExpired() ? BeginLines() : Enter(Phase::Restart);
+    if (!m_restartEnd.hasExpired())
+        return Enter(Phase::Restart);
+    return std::exchange(m_hasSentOutputs, false) ? BeginBehindOutputs() : BeginLines();
 }
 
 void ADPoll::SendStartCommand()
@@ -161,6 +168,38 @@ DeviceStatus ADPoll::AwaitRestart()
     if (m_link.DiscardInput() > 0)
         m_restartEnd.setRemainingTime(PauseAfterReply);
     return m_restartEnd.hasExpired() ? BeginLines() : DEV_STATUS_BUSY;
+}
+
+void ADPoll::NoteOutputs()
+{
+    if (!m_asks)
+        return;
+    m_link.DiscardInput();
+    m_hasSentOutputs = true;
+    m_outputAnswerEnd.setRemainingTime(Port::ToLimit(LateReplyGuard::ExtraTime(m_device)));
+}
+
+/// An answer that has yet to come would pass for a reading. An instrument that gives none costs no time, or only once
+/// if the rest of a reading has passed for an answer.
+DeviceStatus ADPoll::BeginBehindOutputs()
+{
+    const bool hasAnswered = m_link.DiscardInput() > 1; // a single byte is what is left of a reading's line end
+    if (hasAnswered && !m_answersOutputs.has_value())
+        m_answersOutputs = true;
+    if (hasAnswered || !m_answersOutputs.value_or(false) || m_outputAnswerEnd.hasExpired())
+        return BeginLines();
+    m_answersOutputs = false;
+    return Enter(Phase::Outputs);
+}
+
+DeviceStatus ADPoll::AwaitOutputAnswer()
+{
+    if (!m_link.IsConnected())
+        return FailAndRecover();
+    // Only once, since an instrument that also talks by itself never falls quiet.
+    if (m_link.DiscardInput() > 0 && !std::exchange(m_answersOutputs, true).value_or(false))
+        m_outputAnswerEnd.setRemainingTime(PauseAfterReply);
+    return m_outputAnswerEnd.hasExpired() ? BeginLines() : DEV_STATUS_BUSY;
 }
 
 DeviceStatus ADPoll::BeginLines()
@@ -485,6 +524,7 @@ DeviceStatus ADPoll::FailAndRecover()
     Finish(DEV_STATUS_ERROR);
     m_lateReplies.NoteFailedScan();
     m_isRestartDue = true;
+    m_answersOutputs.reset();
     m_link.Recover(m_startCommand);
     m_lateReplies.ForgetDelayIfDisconnected(m_link.Index());
     m_lastRecoveryTime = GetPerformanceSeconds();

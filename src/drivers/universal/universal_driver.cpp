@@ -35,7 +35,7 @@ struct Session {
     ADDeviceSettings settings;
     ADLink link;
     ADPoll poll{link};
-    ADOutputWriter outputs{link};
+    ADOutputWriter outputs{link, poll};
     std::atomic<bool> measuring = false;
 };
 

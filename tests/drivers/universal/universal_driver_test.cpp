@@ -773,6 +773,23 @@ TEST_F(Universal, ALateAnswerToTheStartCommandSwapsNoChannels)
     EXPECT_THAT(FinishScan(), ElementsAre(1, 2));
 }
 
+TEST_F(Universal, ALateAnswerToAnOutputIsNoReading)
+{
+    PtyPeer& line = UsePty();
+    settings.outputCommands = {"OUT $$$[10]"};
+    SetLines({{.type = Send, .text = "1"}, {Receive}, Value("V", "0")});
+    Prepare();
+    line.Serve([](const QByteArray& request) { return request == "OUT 5\n" ? QByteArray() : request; });
+    for (const int callsBeforeAnswer : {0, 3}) {
+        SetOutputs({5});
+        EXPECT_EQ(WriteOutputs(), DEV_STATUS_CONTINUE);
+        device.pollStep = 0;
+        ExpectBusy(callsBeforeAnswer);
+        line.Write("99\n");
+        EXPECT_THAT(FinishScan(), ElementsAre(1));
+    }
+}
+
 TEST_F(Universal, RepeatsSeveralQuestionsOnANewConnectionToWhichNothingLateFollows)
 {
     TcpPeer peer;
