@@ -223,6 +223,7 @@ void ADCmdDialog::LoadSettings()
         return ShowMessage(text::UnknownFileFormat);
     m_settings = *loaded;
     m_settings.outputRows.assign(m_settings.outputCommands.size(), {FormerRow::Unknown});
+    m_library = ADLibrary(m_settings.library);
     ShowSettings();
 }
 
