@@ -17,6 +17,8 @@ constexpr int PollTraceCategory = 10;
 constexpr qsizetype LongestReport = 200;
 /// No reply has a pause as long as this inside it.
 constexpr std::chrono::milliseconds PauseAfterReply{50};
+/// An instrument that its start command makes talk on and on never falls quiet.
+constexpr std::chrono::milliseconds LongestStartReply{1000};
 
 double SecondsSince(double start)
 {
@@ -147,6 +149,7 @@ void ADPoll::NoteStartCommand()
     // A text may go unanswered, a web server always answers.
     const double seconds = m_startCommand.IsHttp() ? m_device.timeout.load() : LateReplyGuard::ExtraTime(m_device);
     m_restartEnd.setRemainingTime(Port::ToLimit(seconds));
+    m_restartLimit = m_restartEnd + LongestStartReply.count();
 }
 
 /// A web server may hang up behind its reply, and would do so each time.
@@ -165,7 +168,7 @@ DeviceStatus ADPoll::AwaitRestart()
         m_isRestartDue = false;
         return status;
     }
-    if (m_link.DiscardInput() > 0)
+    if (m_link.DiscardInput() > 0 && !m_restartLimit.hasExpired())
         m_restartEnd.setRemainingTime(PauseAfterReply);
     return m_restartEnd.hasExpired() ? BeginLines() : DEV_STATUS_BUSY;
 }

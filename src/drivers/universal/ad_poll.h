@@ -115,6 +115,7 @@ private:
     ADCmdInfo m_startCommand;
     bool m_isRestartDue = false; ///< An instrument that was off has forgotten what the start command set up.
     QDeadlineTimer m_restartEnd; ///< In real time, so that no wait depends on the program clock.
+    QDeadlineTimer m_restartLimit;
 
     bool m_hasSentOutputs = false;        ///< Since the last scan.
     std::optional<bool> m_answersOutputs; ///< Empty while it is not known.

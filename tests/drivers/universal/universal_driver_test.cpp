@@ -773,6 +773,18 @@ TEST_F(Universal, ALateAnswerToTheStartCommandSwapsNoChannels)
     EXPECT_THAT(FinishScan(), ElementsAre(1, 2));
 }
 
+TEST_F(Universal, AStartCommandMayMakeTheInstrumentTalkOnAndOn)
+{
+    PtyPeer& line = UsePty();
+    settings.prepareCommand.text = "GO";
+    SetLines({{Receive}, Value("V", "0", 1)});
+    Prepare();
+    EXPECT_TRUE(Eventually([&] {
+        line.Write("5\n");
+        return SendDeviceCommand(DEV_CMD_GET_DATA, index) == DEV_STATUS_DONE;
+    }));
+}
+
 TEST_F(Universal, ALateAnswerToAnOutputIsNoReading)
 {
     PtyPeer& line = UsePty();
