@@ -46,15 +46,6 @@ bool MayAssign(const ConfigSession& session, const Channel& channel)
     return unlocked || (indexed && channel.settings.uniqueId <= 0);
 }
 
-QString GetUserCellText(const CProject& project, const Channel& channel, int userColumn)
-{
-    const UserColumnDef& definition = project.settings.userColumns[userColumn];
-    const QString shown = GetChannelColumnText(project, channel, userColumn);
-    if (definition.type == UserColumnType::List && !definition.choices.contains(shown))
-        return definition.choices.value(0);
-    return shown;
-}
-
 } // namespace
 
 std::vector<ConfigColumn> GetColumnOrder(const ColumnLayout& layout)
@@ -140,7 +131,7 @@ bool IsCellEnabled(const ConfigSession& session, const Channel& channel, ConfigC
 QString GetCellText(const ConfigSession& session, const Channel& channel, ConfigColumn column)
 {
     if (const std::optional<int> user = UserColumnIndex(column))
-        return GetUserCellText(*session.editProject, channel, *user);
+        return GetChannelColumnText(*session.editProject, channel, *user);
     const CellRules& cell = FindStandardColumn(column)->cell;
     if (cell.text)
         return cell.text(session, channel);

@@ -506,6 +506,20 @@ TEST_F(ConfigEditing, ExportKeepsEveryFieldInItsColumn)
     EXPECT_EQ(user.shown.size(), 1);
 }
 
+TEST_F(ConfigEditing, ADropDownColumnShowsWhatFormulasAndFilesGet)
+{
+    project->settings.userColumns[0] = {UserColumnType::List, 50, "Factor", {"10", "20"}};
+    project->channels[1].settings.userColumns[0].text = "15";
+    Open();
+    QStringList shown;
+    for (int position = 0; position < 3; ++position) {
+        if (position == 2)
+            SetCellChoice(*session, session->Channels()[position], ConfigColumn::User1, 0);
+        shown << GetCellText(*session, session->Channels()[position], ConfigColumn::User1);
+    }
+    EXPECT_THAT(shown, ElementsAre("", "15", "10"));
+}
+
 TEST_F(ConfigEditing, SearchStartsAtTheMarkAndWrapsOnlyWhenRepeated)
 {
     Open();
