@@ -29,6 +29,12 @@ enum class CloseMode {
     SentToServer = 2, ///< a new project that lives on its server from now on
 };
 
+/// What named the channels that were cut, for when they are pasted elsewhere.
+struct CutState {
+    std::shared_ptr<CProject> before;
+    ConfigurationState after; ///< the same channels in the same places, but none names one that was cut
+};
+
 struct ConfigSession : std::enable_shared_from_this<ConfigSession> {
     std::shared_ptr<CProject> document;
     std::shared_ptr<const PageLayout> printLayout; ///< the one that the user chose last
@@ -51,6 +57,7 @@ struct ConfigSession : std::enable_shared_from_this<ConfigSession> {
 
     ScanChoices scan;
     std::vector<std::uint8_t> channelMarks; ///< by position; may be shorter than the channel list
+    std::optional<CutState> cut;
     bool mathModified = false;
     bool channelListChanged = false;
     CloseMode closeMode = CloseMode::Cancelled;

@@ -291,6 +291,22 @@ void FollowGroups(CProject& edited, const CProject& project, const std::optional
         edited.settings.groups = own;
 }
 
+void FollowPrintedChannels(AutomationSettings& edited, const AutomationSettings& before, const AutomationSettings& now)
+{
+    const auto follow = [&](auto prints, auto channelsOf) {
+        for (std::size_t place = 0; place < (edited.*prints).size(); ++place)
+            Follower::Follow(*channelsOf((edited.*prints)[place]), *channelsOf((before.*prints)[place]),
+                             *channelsOf((now.*prints)[place]));
+    };
+    const auto own = [](auto& print) { return &print.channels; };
+    const auto ofOptions = [](auto& print) { return &print.options.channels; };
+    follow(&AutomationSettings::graphicPrints, own);
+    follow(&AutomationSettings::statisticPrints, own);
+    follow(&AutomationSettings::scheduledStatisticPrints, ofOptions);
+    follow(&AutomationSettings::scheduledAlarmPrints, ofOptions);
+    follow(&AutomationSettings::alarmPrints, ofOptions);
+}
+
 /// With other channel numbers, what names channels would seem to be edited.
 void FollowSettings(ProjectSettings& edited, const ProjectSettings& before, const ProjectSettings& now,
                     const std::optional<ChannelRenumbering>& renumbering)
@@ -303,6 +319,7 @@ void FollowSettings(ProjectSettings& edited, const ProjectSettings& before, cons
         return FollowSettings(edited, formerRenumbered, renumbered, std::nullopt);
     }
     Follower::Follow(edited, before, now);
+    FollowPrintedChannels(edited.automation, before.automation, now.automation);
     FollowAlarmSettings(edited, before, now);
     FollowZeroMeasurement(edited.zeroMeasurement, before.zeroMeasurement, now.zeroMeasurement);
 }

@@ -7,6 +7,7 @@
 
 #include <map>
 #include <random>
+#include <set>
 
 namespace {
 
@@ -142,7 +143,15 @@ protected:
     }
 
     void Delete() { Remove(Mark(), DeleteChannels); }
-    void Cut() { Remove(m_clipboard = Mark(), CutChannels); }
+    void Cut()
+    {
+        const Items before = m_edited;
+        Remove(m_clipboard = Mark(), CutChannels);
+        if (m_edited.size() < before.size()) {
+            m_beforeCut = before;
+            m_afterCut = m_edited;
+        }
+    }
     void Copy()
     {
         m_clipboard = Mark();
@@ -168,10 +177,42 @@ protected:
         if (m_clipboard.empty() || (hasInput && m_fixedBlocks && !m_rows.empty()))
             return;
         ASSERT_TRUE(PasteChannels(*m_session, PickInsertion(place)));
+        bool moved = false;
         for (Item pasted : m_clipboard) {
-            pasted.id = m_edited.NumberOf(pasted.id) == 0 ? pasted.id : ++m_lastId;
+            const bool isBack = m_edited.NumberOf(pasted.id) == 0;
+            moved |= isBack;
+            pasted.id = isBack ? pasted.id : ++m_lastId;
             pasted.grouped = false;
             m_edited.insert(m_edited.begin() + place++, pasted);
+        }
+        if (moved)
+            NameMovedAgain();
+    }
+
+    /// What was cut has the same place in formulas, limits and the group, unless these were changed since.
+    void NameMovedAgain()
+    {
+        const Items before = std::exchange(m_beforeCut, {});
+        const auto isMoved = [&](int id) { return before.NumberOf(id) != 0 && m_afterCut.NumberOf(id) == 0; };
+        const auto groupOf = [&](const Items& items) {
+            std::set<int> group;
+            for (const Item& item : items) {
+                if (item.grouped && m_edited.NumberOf(item.id) != 0)
+                    group.insert(item.id);
+            }
+            return group;
+        };
+        const bool sameGroup = groupOf(m_edited) == groupOf(m_afterCut);
+        for (Item& item : m_edited) {
+            if (before.NumberOf(item.id) == 0)
+                continue;
+            const Item& former = before[before.NumberOf(item.id) - 1];
+            if (item.source == 0 && item.offset == former.offset && isMoved(former.source))
+                item.source = former.source;
+            if (item.limit == 0 && isMoved(former.limit))
+                item.limit = former.limit;
+            if (sameGroup)
+                item.grouped = former.grouped;
         }
     }
 
@@ -213,6 +254,7 @@ protected:
         m_session = OpenConfigSession(*project);
         m_session->enableChannelButtons = true;
         m_edited = m_saved;
+        m_beforeCut.clear();
         for (int edits = 1 + Pick(8); edits > 0 && !HasFailure(); --edits) {
             const auto& [name, edit] = Edits[Pick(std::size(Edits))];
             SCOPED_TRACE(m_played += std::string(" ") + name);
@@ -302,6 +344,8 @@ protected:
     Items m_saved;
     Items m_edited;
     Items m_clipboard;
+    Items m_beforeCut; ///< until that is pasted
+    Items m_afterCut;
     std::vector<Row> m_rows;
     int m_lastId = 0;
     int m_formulas = 0;
