@@ -601,6 +601,10 @@ TEST_F(ScreensJourney, AChangedConfigurationMovesTheItemsAndOperatesNothing)
                              item.actions = {{static_cast<int>(SWSliderAction::SetRegister), {"1"}}};
                          })},
                    {}});
+    EXPECT_TRUE(Soon([&] {
+        const auto& axes = dynamic_cast<GraphView&>(*Command(1).window).State().MainChart().axisSlots;
+        return !axes.empty() && axes.front()->channelNumber == 2;
+    })) << "the axis must be that of a curve";
     SetRegister(project, 0, 8);
     ScriptedPrompts user;
     user.inputs = {"3"};

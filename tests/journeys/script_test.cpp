@@ -168,6 +168,9 @@ TEST(ScriptJourney, AScriptOpensATrendOfTheChannelsThatItNames)
     const auto* trend = dynamic_cast<GraphView*>(FindViews(program.project.get(), WindowKind::Graph).at(0));
     EXPECT_EQ(trend->State().screenCount, 2);
     EXPECT_THAT(BitsToIntList(trend->State().screens[1].channelBits, 12), testing::ElementsAre(2));
+    const auto& axes = trend->State().screens[1].chart.axisSlots;
+    ASSERT_TRUE(QTest::qWaitFor([&] { return !axes.empty(); }));
+    EXPECT_EQ(axes.front()->channelNumber, 3);
 }
 
 TEST(ScriptJourney, RecordedDataIsExportedAndReadAtTheCursorsAndInTheChannelTrees)

@@ -146,11 +146,18 @@ void ApplyScreenSettings(GraphState& state, const GraphSettings& settings)
         if (!shown)
             continue;
         screen.screenKind = stored.kind;
-        if (settings.channelsByScript && !stored.channels.empty() && !HasChannelGroups(state.project)) {
-            screen.channelBits = AllocBitBuffer(state.project.channels.Count());
-            IntListToBits(stored.channels, screen.channelBits);
+        BitBuffer chosen = screen.channelBits;
+        if (settings.channelsByScript && !stored.channels.empty()) {
+            chosen = AllocBitBuffer(state.project.channels.Count());
+            IntListToBits(stored.channels, chosen);
+            // Else they are ticked in the group tree, where the user may change them.
+            if (!HasChannelGroups(state.project))
+                screen.channelBits = chosen;
         }
         screen.wishedAxes.assign(stored.axisChannels.begin(), stored.axisChannels.begin() + screen.axisCount);
+        // The scale of another channel would be taken for that of the curves.
+        if (!chosen.empty())
+            std::erase_if(screen.wishedAxes, [&](int number) { return !TestBit(chosen, number - 1); });
     }
 }
 
