@@ -8,6 +8,7 @@
 #include "platform/file_system.h"
 #include "support/data_file_decoder.h"
 #include "support/scripted_prompts.h"
+#include "support/test_devices.h"
 #include "support/test_engine.h"
 #include "support/test_folder.h"
 #include "support/ui/device_catalogue_driver.h"
@@ -19,6 +20,7 @@
 #include <gmock/gmock.h>
 
 using testing::ElementsAre;
+using testing::IsEmpty;
 using Ascii = DialogImportAscii;
 using Files = DialogFileDRV;
 
@@ -151,6 +153,44 @@ TEST_F(ImportCommands, AnORRecorderComesFromTheCatalogueWithItsDigitalInputs)
         Click(dialog, IdOk);
     });
     EXPECT_TRUE(GetDevice(AddFromCatalogue()).channelNames.contains("B8"));
+}
+
+TEST(FileDeviceDialog, TellsOfAnIdentifierThatFitsTheFilesOfAnotherDevice)
+{
+    TestDevices devices;
+    FileDriverSettings& other = FileDriver::SettingsOf(GetDevice(devices.Add(DeviceType::FILEDRV)));
+    other.fileType = FDFileType::Ascii;
+    other.searchPaths = {{.path = TestPath("in"), .mask = "*.csv"}};
+    other.sources = {{"oven10", 1}};
+    const int index = devices.Add(DeviceType::FILEDRV);
+    const auto notesOnOk = [index](const std::vector<FDSourceInfo>& sources, const FDSearchInfo& search,
+                                   FDFileType type = FDFileType::Ascii) {
+        FileDriverSettings& settings = FileDriver::SettingsOf(GetDevice(index));
+        settings.fileType = type;
+        settings.searchPaths = {search};
+        settings.sources = sources;
+        DialogDriver dialogs;
+        const ScriptedPrompts user;
+        dialogs.OnDialog([](QWidget& dialog) { Click(dialog, IdOk); });
+        EXPECT_EQ(Files(index).DoModal(), IdOk);
+        EXPECT_EQ(GetDevice(index).channels, settings.ChannelCount());
+        return user.shown;
+    };
+    const FDSearchInfo same{.path = TestPath("in/")};
+    EXPECT_THAT(notesOnOk({{"Oven1", 2}}, same),
+                ElementsAre("FILEDRV - 2 also records files for FILEDRV - 1: its identifier \"Oven1\" fits them too.\n"
+                            "Add the character that follows in the file names, such as \"Oven1.\" or \"Oven1_\"."));
+    const QStringList reverse = notesOnOk({{"kiln", 1}, {"oven10_b", 1}}, same);
+    EXPECT_TRUE(reverse.value(0).startsWith("FILEDRV - 1 also records files for FILEDRV - 2"));
+
+    EXPECT_THAT(notesOnOk({{"oven1.", 1}}, same), IsEmpty());
+    EXPECT_THAT(notesOnOk({{"", 1}}, same), IsEmpty());
+    EXPECT_THAT(notesOnOk({{"oven1", 1}, {"oven10", 1}}, same), IsEmpty());
+    EXPECT_THAT(notesOnOk({{"oven1", 1}}, {.path = TestPath("out")}), IsEmpty());
+    EXPECT_THAT(notesOnOk({{"oven1", 1}}, {.path = TestPath("in"), .mask = "oven1_*.csv"}), IsEmpty());
+    other.fileType = FDFileType::Binary;
+    EXPECT_THAT(notesOnOk({{"oven1", 1}}, same), IsEmpty());
+    EXPECT_THAT(notesOnOk({{"oven1", 1}}, same, FDFileType::Binary), IsEmpty());
 }
 
 } // namespace

@@ -75,6 +75,24 @@ bool IsAsFound(const FoundFile& file)
 
 } // namespace
 
+QString FindAmbiguousIdentifier(const FileDriverSettings& taker, const FileDriverSettings& owner)
+{
+    // A mask such as "oven1_*.csv" keeps the files apart.
+    const auto findSameFiles = [](const FDSearchInfo& own, const FDSearchInfo& other) {
+        return !own.path.isEmpty() && IsSamePath(own.path, other.path) &&
+               (own.mask.startsWith('*') || own.mask == other.mask);
+    };
+    if (taker.fileType != owner.fileType ||
+        std::ranges::find_first_of(taker.searchPaths, owner.searchPaths, findSameFiles) == taker.searchPaths.end())
+        return {};
+    for (const FDSourceInfo& source : owner.sources) {
+        const std::optional<std::size_t> found = SourceIn(taker, source.identifier, {});
+        if (found && taker.sources[*found].identifier.size() < source.identifier.size())
+            return taker.sources[*found].identifier;
+    }
+    return {};
+}
+
 FileCollector::FileCollector(QString deviceName, FileDriverSettings settings, int channels,
                              std::vector<FileDriverSettings> others)
     : m_deviceName(std::move(deviceName)), m_settings(std::move(settings)), m_channels(channels),

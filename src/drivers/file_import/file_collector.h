@@ -9,6 +9,9 @@
 
 #include <stop_token>
 
+/// An identifier of `taker` that also fits the files for a longer one of `owner`, if both search the same folder.
+QString FindAmbiguousIdentifier(const FileDriverSettings& taker, const FileDriverSettings& owner);
+
 /// Finds the files of a file-import device and turns them into its scan records. It works with its own copy of the
 /// settings, and logs each trouble once. One thread at a time.
 class FileCollector {

@@ -1,6 +1,8 @@
 #include "drivers/file_import/ui/dialog_file_drv.h"
 
+#include "common/format.h"
 #include "common/numbers/number_scanner.h"
+#include "drivers/file_import/file_collector.h"
 #include "drivers/file_import/file_driver.h"
 #include "drivers/file_import/ui/texts.h"
 #include "drivers/kit/ui/marked_list_ctrl.h"
@@ -225,4 +227,17 @@ void DialogFileDRV::StoreSettings()
     FileDriver::SettingsOf(device) = m_settings;
     device.channels = m_settings.ChannelCount();
     device.trigger = m_trigger;
+    for (DeviceInterfaceData& other : ConfiguredDevices()) {
+        if (other.type != DeviceType::FILEDRV || !other.active || !device.active)
+            continue;
+        for (const auto& [taker, owner] : {std::pair(&device, &other), std::pair(&other, &device)}) {
+            const QString identifier =
+                FindAmbiguousIdentifier(FileDriver::SettingsOf(*taker), FileDriver::SettingsOf(*owner));
+            if (!identifier.isEmpty())
+                return ShowMessage(
+                    Format("%s also records files for %s: its identifier \"%s\" fits them too.\n"
+                           "Add the character that follows in the file names, such as \"%s.\" or \"%s_\".",
+                           taker->name, owner->name, identifier, identifier, identifier));
+        }
+    }
 }
