@@ -118,8 +118,8 @@ void FollowCounters(CProject& project, const ResourceAnalysisInfo& analysis)
 {
     std::vector<bool> counters;
     for (const int position : analysis.channels.positions) {
-        const Channel* channel = project.channels.Find(position + 1);
-        counters.push_back(channel && channel->settings.type == ChannelType::Integrator);
+        const bool exists = position >= 0 && position < project.channels.Count();
+        counters.push_back(exists && project.channels[position].settings.type == ChannelType::Integrator);
     }
     std::unique_lock lock(RADataPointsLock());
     const std::vector<bool> former = std::exchange(analysis.state->counters, counters);

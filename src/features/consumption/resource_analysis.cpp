@@ -300,7 +300,9 @@ void ComputeUnfinishedBars(CProject& project, const ResourceAnalysisInfo& analys
     const int revision = RevisionOf(analysis);
     const RADataPointMap known = GetDataPoints(analysis);
     const auto isFinished = [&](const RABar& bar) { return known.value(bar.key).complete; };
-    const auto lacksFormula = [&](int position) { return LacksFormula(project, position + 1); };
+    const auto lacksFormula = [&](int position) {
+        return position < project.channels.Count() && LacksFormula(project, position + 1);
+    };
     // Bars without its values would be kept as finished.
     if (std::ranges::all_of(bars, isFinished) || std::ranges::any_of(analysis.channels.positions, lacksFormula))
         return;
