@@ -1,6 +1,5 @@
 #include "engine/settings/program/settings.h"
 
-#include "common/system/program_folders.h"
 #include "engine/project/model/texts.h"
 #include "engine/settings/published.h"
 
@@ -29,18 +28,6 @@ void ChangeSettings(const std::function<void(BaseConfigInfo&)>& change)
 bool IsDataAcquisitionServer()
 {
     return Settings()->general.operationMode == OperationMode::DataAcquisitionServer;
-}
-
-QString ReplaceNetDrive(QString path)
-{
-    const ProgramFolders folders = GetProgramFolders();
-    if (!folders.useReplacements)
-        return path;
-    for (const W_FileReplacementInfo& pair : folders.replacements) {
-        if (!pair.from.isEmpty() && path.startsWith(pair.from, Qt::CaseInsensitive))
-            path.replace(0, pair.from.size(), pair.to);
-    }
-    return path;
 }
 
 int DeviceOptions::ErrorsBeforeMessage() const

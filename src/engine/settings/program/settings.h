@@ -14,6 +14,3 @@ void ChangeSettings(const std::function<void(BaseConfigInfo&)>& change);
 
 /// False in client operation.
 bool IsDataAcquisitionServer();
-
-/// The path as it is called on this computer, by the replacement pairs of the settings. Any thread.
-[[nodiscard]] QString ReplaceNetDrive(QString path);

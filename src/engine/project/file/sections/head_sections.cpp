@@ -4,7 +4,6 @@
 #include "common/strings/identifiers.h"
 #include "common/strings/stored_text.h"
 #include "engine/project/file/project_text.h"
-#include "engine/settings/program/settings.h"
 
 namespace {
 
@@ -44,7 +43,7 @@ void ReadDescriptionText(const SectionReader& body, QByteArrayView key, QString&
 QString ReadFileName(const SectionReader& body, QByteArrayView key)
 {
     auto in = body.Find(key);
-    return in ? ReplaceNetDrive(in->TextLine()).left(MaxFileNameLength) : QString();
+    return in ? in->TextLine().left(MaxFileNameLength) : QString();
 }
 
 } // namespace
