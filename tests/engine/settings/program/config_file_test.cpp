@@ -337,6 +337,15 @@ TEST(ProgramSettings, ReplacementPairsActOneAfterTheOther)
     SetProgramFolders(folders);
     EXPECT_EQ(ApplyPathSubstitutions("c:\\a.mat"), "Z:\\a.mat");
     EXPECT_EQ(ApplyPathSubstitutions("C"), "C");
+
+    folders.replacements = {{{"/plant", "/mnt/Plant"}}};
+    SetProgramFolders(folders);
+    for (const char* path : {"/plant/a.mat", "/mnt/plant/a.mat"})
+        EXPECT_EQ(ApplyPathSubstitutions(path).toLower(), "/mnt/plant/a.mat");
+
+    folders.replacements = {{{"/srv", "/srv/plant"}}};
+    SetProgramFolders(folders);
+    EXPECT_EQ(ApplyPathSubstitutions("/srv/plants/a.mat"), "/srv/plant/plants/a.mat");
 }
 
 TEST(ProgramSettings, SnapshotsAreWholeAndNoChangeIsLost)
