@@ -38,6 +38,7 @@
 #include "engine/project/queues/command_queue.h"
 #include "engine/project/queues/script_queue.h"
 #include "engine/project/runtime/start_checks.h"
+#include "engine/project/scripts/texts.h"
 #include "engine/settings/program/settings.h"
 #include "engine/settings/startup/last_settings.h"
 #include "engine/settings/startup/program_paths.h"
@@ -212,6 +213,18 @@ void AutoStartBatchSessions()
         RemoveFile(autostartFile);
 }
 
+void RunStartupScript(const QString& file)
+{
+    if (!FileExists(file)) {
+        // A box would hold up the start while nobody is there.
+        AddDeviceMessage(MessageKind::ScriptError, Format(text::CannotLoadScript, file).replace(u'\n', u' '));
+        Connected<MessageLogWindow>().Show();
+        return;
+    }
+    Connected<ScriptHost>().StartScript({.file = file, .context = {.kind = StartupScript}});
+    Connected<ScriptHost>().WaitForQueuedScripts();
+}
+
 } // namespace
 
 bool AutostartMeasurements(bool otherInstanceRunning)
@@ -233,10 +246,8 @@ bool AutostartMeasurements(bool otherInstanceRunning)
 void RunStartupScriptAndLayout()
 {
     const StartActions start = Settings()->start;
-    if (start.runScript && FileExists(start.scriptFile)) {
-        Connected<ScriptHost>().StartScript({.file = start.scriptFile, .context = {.kind = StartupScript}});
-        Connected<ScriptHost>().WaitForQueuedScripts();
-    }
+    if (start.runScript && !start.scriptFile.isEmpty())
+        RunStartupScript(start.scriptFile);
     if (!IsUserAdministrationActive())
         ShowConfiguredLayout();
 }
