@@ -177,20 +177,22 @@ TEST_F(Login, ThreeFailuresLockTheDialogForAMinuteAndDisableTheUser)
     for (int attempt = 0; attempt < 3; ++attempt)
         user.OnDialog(LogIn("Anna", "u7", "guess")).OnMessage("Invalid password!");
     user.OnDialog([this](QWidget& dialog) {
-            clock->Advance(59);
-            FireTimers(dialog);
+            clock->Advance(20);
             dialog.close();
             Press(dialog, Qt::Key_Return);
+            clock->Advance(39);
+            FireTimers(dialog);
             EXPECT_TRUE(dialog.isVisible());
             EXPECT_TRUE(Control(dialog, LoginDialog::IdMessage).isVisible());
             EXPECT_FALSE(Control(dialog, LoginDialog::IdPassword).isEnabled());
             clock->Advance(1.001); // the sum may be rounded down
             FireTimers(dialog);
+            EXPECT_TRUE(dialog.isVisible()) << "when it can be used again";
             AsAnna(dialog);
         })
         .OnMessage("Invalid login name or user id!")
         .OnDialog(AsAdministrator);
-    ASSERT_TRUE(login.LoginAtStart(true));
+    ASSERT_TRUE(login.LoginAtStart(false));
     EXPECT_EQ(ReadTestFile(GetAdminLogFileName()).count(" > Too many invalid login attempts for user < Anna > !\n"), 1);
 }
 

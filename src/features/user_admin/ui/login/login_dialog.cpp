@@ -219,6 +219,7 @@ void LoginDialog::Watch()
     if (locked && now - m_lockedSince.value_or(now) >= LockSeconds) {
         locked = false;
         m_lockedSince.reset();
+        m_lastActivity = now; // whoever has waited would see it hide
         UpdateRules();
         m_firstFocus->setFocus();
     }
