@@ -1,5 +1,6 @@
 #include "common/files/file_content.h"
 #include "engine/devices/ports/port.h"
+#include "engine/settings/program/config_file.h"
 #include "engine/settings/program/settings.h"
 #include "engine/settings/startup/program_paths.h"
 #include "support/ui/running_program.h"
@@ -34,7 +35,7 @@ TEST(SettingsCommand, SavesAndAppliesWhileAProjectMeasures)
     EXPECT_TRUE(program.project->run.sqlActive);
 }
 
-TEST(SettingsCommand, AChangeThatOutlivesCancelStaysMarkedForTheServiceUntilItIsSaved)
+TEST(SettingsCommand, AChangeThatOutlivesTheAutomaticLogoutIsSaved)
 {
     const RunningProgram program;
     const auto restored = qScopeGuard([] { AutoLogoutState() = AutoLogout::Off; });
@@ -42,21 +43,20 @@ TEST(SettingsCommand, AChangeThatOutlivesCancelStaysMarkedForTheServiceUntilItIs
     const bool before = Settings()->devices.autoSetTime;
     DialogDriver user;
     user.OnDialog([](QWidget& sheet) {
-            ASSERT_TRUE(GoToPage(sheet, "General"));
-            Click(ActivePage(sheet), 3662);
-            ASSERT_TRUE(GoToPage(sheet, "Cloud"));
-            // Once the audit trail has recorded a change, only the logout can still cancel.
-            EXPECT_FALSE(Control(sheet, IdCancel).isEnabled());
-            AutoLogoutState() = AutoLogout::Expired;
-            FireTimers(sheet);
-            AutoLogoutState() = AutoLogout::Armed;
-        })
-        .OnDialog([](QWidget& sheet) { Click(sheet, IdOk); });
+        ASSERT_TRUE(GoToPage(sheet, "General"));
+        Click(ActivePage(sheet), 3662);
+        ASSERT_TRUE(GoToPage(sheet, "Cloud"));
+        // Once the audit trail has recorded a change, only the logout can still cancel.
+        EXPECT_FALSE(Control(sheet, IdCancel).isEnabled());
+        AutoLogoutState() = AutoLogout::Expired;
+        FireTimers(sheet);
+        AutoLogoutState() = AutoLogout::Armed;
+    });
     ASSERT_TRUE(RunCommand(Cmd::ProgramSettings));
     EXPECT_NE(Settings()->devices.autoSetTime, before);
-    EXPECT_TRUE(Settings()->changedMark);
-    ASSERT_TRUE(RunCommand(Cmd::ProgramSettings));
-    EXPECT_FALSE(Settings()->changedMark);
+    EXPECT_FALSE(Settings()->changedMark) << "the service has been told";
+    ASSERT_TRUE(LoadBaseConfig());
+    EXPECT_NE(Settings()->devices.autoSetTime, before);
 }
 
 } // namespace

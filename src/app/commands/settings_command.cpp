@@ -87,8 +87,6 @@ void EditProgramSettings()
     const auto endPending = qScopeGuard([] { Connected<LoginControl>().SetLoginSettingsPending(false); });
     const SettingsSheetResult result = Connected<ProgramSettingsSheet>().Run();
     FollowChangedConnections(*before);
-    // What the audit trail has recorded stays in effect, and so does the mark: the service learns of it with the next
-    // saving.
     if (result == SettingsSheetResult::Cancelled)
         return;
     if (TheDeviceManagerSettings().projectMultiMode != multiProject)

@@ -3,7 +3,7 @@
 struct UserToolbarSettings;
 
 enum class SettingsSheetResult {
-    Cancelled, ///< all is as before, but for what the audit trail has recorded: that is in effect, and not saved
+    Cancelled, ///< all is as before
     Changed,
     AdministrationChanged, ///< besides, somebody has to log in anew
 };

@@ -33,8 +33,7 @@ public:
         if (!apply) {
             if (hasBackup)
                 LoadDllSection(backup);
-            sheet.PutBack();
-            return SettingsSheetResult::Cancelled;
+            return sheet.PutBack() ? SettingsSheetResult::Cancelled : SettingsSheetResult::Changed;
         }
         return sheet.outcome.administrationChanged ? SettingsSheetResult::AdministrationChanged
                                                    : SettingsSheetResult::Changed;
@@ -57,10 +56,10 @@ ConfigSheet::ConfigSheet(QWidget* parent, int firstPage)
     AddButton(IdPrint, text::SettingsPrint, [this] { OnPrint(); }).SetEnabled(mayRead);
 }
 
-void ConfigSheet::PutBack()
+bool ConfigSheet::PutBack()
 {
     if (!CancelButton()->isEnabled())
-        return;
+        return false;
     const auto cancelled = Settings();
     const ProgramFolders cancelledFolders = GetProgramFolders();
     ChangeSettings([this](BaseConfigInfo& settings) { settings = *m_settings; });
@@ -70,6 +69,7 @@ void ConfigSheet::PutBack()
         if (auto* page = dynamic_cast<ConfigPage*>(&GetPage(index)); page && page->WasShown())
             page->FollowCancel(*cancelled, cancelledFolders);
     }
+    return true;
 }
 
 int ConfigSheet::FindPage(const QString& title) const

@@ -16,9 +16,10 @@ public:
     /// Index of the page with this title, or -1.
     int FindPage(const QString& title) const;
 
-    /// After Cancel: has the settings, and what follows them, as they were when the sheet opened. What the audit trail
-    /// has recorded cannot be cancelled any more, and stays.
-    void PutBack();
+    /// After Cancel: has the settings, and what follows them, as they were when the sheet opened. False when the audit
+    /// trail has recorded a change: after an automatic logout, all pages that were left stay in effect, but for the
+    /// libraries.
+    bool PutBack();
 
     ConfigSheetOutcome outcome;
 
