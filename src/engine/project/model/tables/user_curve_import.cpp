@@ -42,6 +42,9 @@ std::optional<std::vector<UserCurvePointInfo>> ImportUserCurvePoints(QByteArrayV
         if (!TakeCompleteLine(content, layout.endOfLine))
             return std::nullopt;
     }
+    // Many programs write no line end behind the last line.
+    const QByteArray lines = content.toByteArray() + static_cast<char>(layout.endOfLine);
+    content = lines;
     std::vector<UserCurvePointInfo> points;
     for (;;) {
         content = content.sliced(std::clamp<qsizetype>(layout.charactersToSkip, 0, content.size()));

@@ -12,7 +12,6 @@ struct UserCurveImportLayout {
     int intervalSeconds = 10;
 };
 
-/// Nothing when the content ends inside the header. Lines without their numbers, and a last line without its end, give
-/// no point. Any thread.
+/// Nothing when the content ends inside the header. Lines without their numbers give no point. Any thread.
 std::optional<std::vector<UserCurvePointInfo>> ImportUserCurvePoints(QByteArrayView content,
                                                                      const UserCurveImportLayout& layout);

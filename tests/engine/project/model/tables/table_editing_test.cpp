@@ -67,11 +67,11 @@ TEST(PolynomialImport, RemembersItsSettingsUnlessTheFileWasAltered)
     EXPECT_EQ(LoadPolynomialImportSettings(), PolynomialImportSettings());
 }
 
-TEST(UserCurveImport, TakesCompleteLinesWithNumbers)
+TEST(UserCurveImport, TakesEveryLineWithNumbers)
 {
     using Points = std::vector<UserCurvePointInfo>;
     EXPECT_EQ(ImportUserCurvePoints("10;1.5\nnone\n20;2,5;0\r\n30;3", {.decimalComma = true}),
-              (Points{{10, 1.5f, true}, {20, 2.5f, false}}));
+              (Points{{10, 1.5f, true}, {20, 2.5f, false}, {30, 3, true}}));
     EXPECT_EQ(
         ImportUserCurvePoints("head\n#4;9\n",
                               {.linesToSkip = 1, .charactersToSkip = 1, .fixedInterval = true, .intervalSeconds = 7}),

@@ -274,7 +274,7 @@ TEST_F(ProjectSettingsUi, CurvesAreImportedSavedLoadedAndDeleted)
         .OnDialog([](QWidget& import) { Click(import, IdOk); });
     dialogs.EditDefaults(access);
     ASSERT_EQ(settings.userCurves.size(), 2u);
-    EXPECT_EQ(settings.userCurves[1].tables[0], (std::vector<UserCurvePointInfo>{{10, 1.5}, {20, 2.5}}));
+    EXPECT_EQ(settings.userCurves[1].tables[0], (std::vector<UserCurvePointInfo>{{10, 1.5}, {20, 2.5}, {30, 9}}));
     EXPECT_EQ(access.edited.channels[0].settings.levels[0].valueText, "U1");
 }
 

@@ -253,7 +253,7 @@ void DialogUserCurves::OnImport()
         return ServiceMessage(text::OperationFailed);
     }
     const std::optional<std::vector<UserCurvePointInfo>> points = ImportUserCurvePoints(*content, layout);
-    if (!points)
+    if (!points || points->empty())
         return ServiceMessageText("Import error!");
     Current().tables.front() = *points;
     FillPointList();
