@@ -214,6 +214,8 @@ TEST_F(ProjectSettingsUi, ACurveKeepsItsPointsInOrderAndLosesThemOnlyToAnotherTi
             Click(sheet, Page::IdDaily);
             ClickCellAt(list, 1, UCListCtrl::Time, true);
             TypeIntoCell(list, 1, UCListCtrl::Value, "7");
+            Click(sheet, Page::IdInsert);
+            Click(sheet, Page::IdInsert);
             Click(sheet, Page::IdAddCurve);
             Type(sheet, Page::IdComment, "Week");
             EXPECT_EQ(TextOf(sheet, Page::IdCurve), "2: Week");
@@ -224,11 +226,16 @@ TEST_F(ProjectSettingsUi, ACurveKeepsItsPointsInOrderAndLosesThemOnlyToAnotherTi
         .OnDialog([](QWidget& dialog) {
             Type(dialog, DialogTimePoint::IdHours, "3");
             Click(dialog, IdOk);
-        });
+        })
+        .OnDialog([](QWidget& dialog) {
+            Type(dialog, DialogTimePoint::IdHours, "4");
+            Click(dialog, IdOk);
+        })
+        .OnDialog([](QWidget& dialog) { Click(dialog, IdCancel); });
     EXPECT_TRUE(dialogs.EditDefaults(access).userCurvesModified);
     using Points = std::vector<UserCurvePointInfo>;
     ASSERT_EQ(settings.userCurves.size(), 2u);
-    EXPECT_EQ(settings.userCurves[0].tables[0], (Points{{3 * 3600, 2}, {6 * 3600, 7}}));
+    EXPECT_EQ(settings.userCurves[0].tables[0], (Points{{3 * 3600, 2}, {4 * 3600, 0}, {6 * 3600, 7}}));
     EXPECT_EQ(settings.userCurves[1].tables[0], (Points{{0, 0}}));
     EXPECT_FALSE(settings.userCurves[1].repeat);
 }

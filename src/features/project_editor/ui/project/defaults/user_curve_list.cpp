@@ -72,9 +72,9 @@ void UCListCtrl::InsertPoint()
 {
     CommitEdit();
     if (m_timesOfDay) {
-        m_points->insert(m_points->begin(), {.time = 0});
-        Rebuild();
-        return EditPointTime(0);
+        if (const std::optional<double> time = AskTime(0))
+            InsertByTime({.time = *time});
+        return;
     }
     QStringList positions;
     for (int position = 1; position <= GetItemCount() + 1; ++position)
@@ -143,7 +143,13 @@ void UCListCtrl::EditPointTime(int row)
         return ShowPoint(row);
     }
     m_points->erase(m_points->begin() + row);
-    m_points->insert(std::ranges::find_if(*m_points, [&](const auto& other) { return other.time >= *time; }), point);
+    InsertByTime(point);
+}
+
+void UCListCtrl::InsertByTime(const UserCurvePointInfo& point)
+{
+    m_points->insert(std::ranges::find_if(*m_points, [&](const auto& other) { return other.time >= point.time; }),
+                     point);
     Rebuild();
 }
 

@@ -33,6 +33,7 @@ private:
     void ChangeMarked(const std::function<void(UserCurvePointInfo&)>& change);
     std::optional<double> AskTime(double shown) const;
     void EditPointTime(int row);
+    void InsertByTime(const UserCurvePointInfo& point);
     void OnColumnCommand(int column);
     void AskValueOfMarked();
 
