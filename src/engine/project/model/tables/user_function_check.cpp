@@ -15,11 +15,12 @@ namespace {
 
 using enum UserFunctionError;
 
-bool HasCallWithoutBracket(QString formula)
+/// A function without its bracket, or a value with one: A(B+1) would call the built-in function of number A.
+bool HasWrongBracket(QString formula)
 {
     static const QRegularExpression quoted(R"("[^"]*")");
-    static const QRegularExpression call(R"(F\d++(?!\())");
-    return formula.remove(quoted).remove(u' ').contains(call);
+    static const QRegularExpression wrong(R"(F\d++(?!\()|\b([A-Z]|SR|SC)\()");
+    return formula.remove(quoted).remove(u' ').contains(wrong);
 }
 
 bool IsCompleteNumber(std::string_view token)
@@ -58,7 +59,7 @@ UserFunctionError CheckFormulaToken(std::string_view token, int ownNumber, std::
 UserFunctionCheck CheckUserFunctionFormula(const QString& formula, int ownNumber)
 {
     const std::optional<QByteArray> prepared = PrepareUpnFormula(formula);
-    if (!prepared || HasCallWithoutBracket(formula))
+    if (!prepared || HasWrongBracket(formula))
         return {Syntax};
 
     std::uint32_t letters = 0;

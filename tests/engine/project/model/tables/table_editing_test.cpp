@@ -27,6 +27,9 @@ TEST(UserFunctionCheck, CountsParametersAndNamesTheFault)
         {"A²", 1, {Syntax}},
         {"A+?", 1, {InvalidVariable}},
         {"F12(A)", 13, {None, 1}},
+        {"MAX(A,B)*(A+B)", 1, {None, 2}},
+        {"A (B+1)", 1, {Syntax}},
+        {"2*SR(A)", 1, {Syntax}},
     };
     for (const auto& [formula, number, expected] : cases)
         EXPECT_EQ(CheckUserFunctionFormula(formula, number), expected) << formula;
