@@ -65,6 +65,10 @@ PrintCell ChannelCell(const ConfigSession& session, const Channel& channel, Colu
         return ScaleCell(channel.settings.displayLow);
     case Column::YMax:
         return ScaleCell(channel.settings.displayHigh);
+    case Column::SavingType:
+        if (!IsCellShown(channel, column))
+            return {};
+        return {GetCellText(session, channel, column) + ' ' + GetCellText(session, channel, Column::SavingValue)};
     default:
         if (GetCellKind(session, column) == CellKind::Check)
             return Cross(IsCellChecked(session, channel, column));
@@ -261,7 +265,9 @@ PrintTable MakeChannelTable(const ConfigSession& session, const PrintSelection& 
     for (const Column column : selection.printColumns) {
         if (column == Column::Number)
             continue;
-        const int width = WidthOf(project, column);
+        int width = WidthOf(project, column);
+        if (column == Column::SavingType)
+            width += WidthOf(project, Column::SavingValue); // which has no column of its own
         const bool hidden = (column == Column::Device && selection.hideDeviceNames) ||
                             (column == Column::Input && selection.hideChannelNames);
         const auto cell = [=, &session](const Channel& channel, const PrintRow&) {
