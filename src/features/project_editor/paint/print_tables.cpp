@@ -145,7 +145,7 @@ std::vector<PrintColumn> AlarmColumns()
             FlagColumn(text::GridAutoFileFlag, 4, ALARM_FLAG_AF),
             LevelColumn(text::GridDelay, 9, [](const Level& level) { return level.delayText; }),
             FlagColumn(text::GridLogarithmic, 4, ALARM_FLAG_LOG),
-            LevelColumn(text::GridEventDelay, 30, EventDelayText)};
+            LevelColumn(text::GridEventDelay, 45, EventDelayText)};
 }
 
 std::vector<PrintColumn> AlarmOptionColumns()
