@@ -40,6 +40,12 @@ QByteArray CleanField(QByteArray field, bool decimalComma)
     return decimalComma ? field.replace(',', '.') : field;
 }
 
+/// As the rows are that a table has below its last one.
+bool IsBlank(QByteArrayView line, int delimiter)
+{
+    return line.toByteArray().replace(static_cast<char>(delimiter), ' ').trimmed().isEmpty();
+}
+
 void ImportLine(QByteArrayView line, const PolynomialImportSettings& settings, PolynomialRecord& record)
 {
     using Settings = PolynomialImportSettings;
@@ -94,7 +100,10 @@ int ImportPolynomials(QByteArrayView content, const PolynomialImportSettings& se
         content = content.sliced(std::clamp<qsizetype>(settings.charactersToSkip, 0, content.size()));
         if (content.isEmpty())
             break;
-        ImportLine(TakeLine(content, settings.endOfLine), settings, records[number - 1]);
+        const QByteArrayView line = TakeLine(content, settings.endOfLine);
+        if (IsBlank(line, settings.delimiter))
+            continue;
+        ImportLine(line, settings, records[number - 1]);
         ++imported;
     }
     return imported;

@@ -30,7 +30,7 @@ struct PolynomialImportSettings {
 PolynomialImportSettings LoadPolynomialImportSettings();
 bool SavePolynomialImportSettings(const PolynomialImportSettings& settings);
 
-/// Replaces records by the lines of `content`. Returns how many.
+/// Replaces records by the lines of `content`, but for blank ones. Returns how many.
 int ImportPolynomials(QByteArrayView content, const PolynomialImportSettings& settings,
                       std::span<PolynomialRecord> records);
 

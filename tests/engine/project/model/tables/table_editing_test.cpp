@@ -38,11 +38,12 @@ TEST(UserFunctionCheck, CountsParametersAndNamesTheFault)
 TEST(PolynomialImport, ReplacesOneRecordForEachLine)
 {
     std::vector records(FormulaTableSize, DefaultPolynomial(0));
-    EXPECT_EQ(ImportPolynomials("1;2;3\r\n7\n", {}, records), 2);
+    EXPECT_EQ(ImportPolynomials("1;2;3\r\n7\n;;\r\n\r\n", {}, records), 2);
     EXPECT_EQ(records[0].pairCount, 0);
     EXPECT_EQ(EvaluatePolynomialRecord(records[0], 2), 17);
     EXPECT_EQ(records[1].coefficientCount, 1);
     EXPECT_EQ(records[2], DefaultPolynomial(0));
+    EXPECT_EQ(records[3], DefaultPolynomial(0));
 
     PolynomialImportSettings settings{
         .linesToSkip = 1, .charactersToSkip = 2, .decimalComma = true, .delimiter = '\t', .firstPolynomial = 500};
