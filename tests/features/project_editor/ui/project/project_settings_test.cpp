@@ -1,3 +1,4 @@
+#include "engine/audit/audit_trail.h"
 #include "engine/project/model/interfaces/window_layouts.h"
 #include "engine/settings/users/users.h"
 #include "features/project_editor/ui/project/auto_file_sheet.h"
@@ -310,6 +311,22 @@ TEST_F(ProjectSettingsUi, ColumnsAreMovedResizedAndDefined)
         EXPECT_EQ(settings.columns[column].position, column == user1 ? 2 : former + pushed) << column;
     }
     EXPECT_EQ(settings.userColumns[0].choices, (QStringList{"a", "b"}));
+}
+
+TEST_F(ProjectSettingsUi, RecordedDataLocksUserColumnsOnlyWhereAnAuditTrailIsKept)
+{
+    project->run.condition.Clear(ProjectState::NoRecordedData);
+    const bool& visible = settings.columns[static_cast<int>(ConfigColumn::User1)].visible;
+    for (const bool audited : {true, false}) {
+        TheAuditTrail().SetActive(audited);
+        user.OnDialog([](QWidget& sheet) {
+            auto& list = Control<XListCtrl>(sheet, DialogProjectColumns::IdList);
+            ClickCellAt(list, list.GetFirstSelectedRow(), 0);
+            Click(sheet, IdOk);
+        });
+        dialogs.EditExtras(access, SaveMode::FixedBlocks, ConfigColumn::User1);
+        EXPECT_EQ(visible, !audited);
+    }
 }
 
 TEST_F(ProjectSettingsUi, TheLoggedInUserStaysAnOwnerAndUnknownOnesAreDropped)

@@ -1,6 +1,7 @@
 #include "features/project_editor/ui/project/extras/project_extras_sheet.h"
 
 #include "common/format.h"
+#include "engine/audit/audit_trail.h"
 #include "engine/project/model/project.h"
 #include "engine/settings/program/base_config_info.h"
 #include "engine/settings/program/settings.h"
@@ -104,7 +105,7 @@ ProjectExtrasSheet::ProjectExtrasSheet(const SettingsAccess& access, SaveMode sa
         MakePage<DialogProjectOwners>(settings.owners.additionalOwners, readOnly);
 
     const ColumnPageRules rules{.readOnly = readOnly,
-                                .userColumnsLocked = document.HasRecordedData(),
+                                .userColumnsLocked = TheAuditTrail().IsActive() && document.HasRecordedData(),
                                 .headersLocked = document.edit.controlOptions.Has(ControlOption::NamesAutoFiles),
                                 .savingColumnsUsable = saveMode == SaveMode::ChangedValues};
     MakePage<DialogProjectColumns>(access.edited, settings, rules, initialColumn);
