@@ -818,4 +818,14 @@ TEST_F(RecordedTrend, AnchorsThePresetAtTheEndOfTheData)
     EXPECT_EQ(VisibleRange(state), (AxisRange{Start + 180, Start + 300}));
 }
 
+TEST_F(RecordedTrend, APresetOfNoTimeShowsTheWholeRecording)
+{
+    project->settings.presetTimes = {.offline = {true, 0, TimeUnit::Minutes}, .offlineFromEnd = true};
+    Prepare();
+    RecordValues(0, 61);
+    Open();
+    Redraw();
+    EXPECT_EQ(VisibleRange(state), (AxisRange{Start, Start + 60}));
+}
+
 } // namespace

@@ -195,9 +195,9 @@ void SetInitialSection(GraphState& state, bool reset)
             SetSectionAroundNow(state, PresetSeconds(presets.online));
         return;
     }
-    if (!presets.offline.enabled || state.sectionGiven || state.windowKind == GraphWindowKind::DAFEditor)
-        return;
     const double span = PresetSeconds(presets.offline);
+    if (!presets.offline.enabled || span <= 0 || state.sectionGiven || state.windowKind == GraphWindowKind::DAFEditor)
+        return;
     state.sectionStart = presets.offlineFromEnd ? std::max(state.endTime - span, state.startTime) : state.startTime;
     state.sectionEnd = presets.offlineFromEnd ? state.endTime : state.startTime + span;
 }
