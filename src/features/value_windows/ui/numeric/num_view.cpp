@@ -387,6 +387,12 @@ void NumView::mousePressEvent(QMouseEvent* event)
     update();
 }
 
+void NumView::mouseDoubleClickEvent(QMouseEvent* event)
+{
+    if (!m_table.selection)
+        mousePressEvent(event);
+}
+
 void NumView::mouseMoveEvent(QMouseEvent* event)
 {
     if (m_page.rows.empty() || !event->buttons().testFlag(Qt::LeftButton))

@@ -58,6 +58,8 @@ protected:
     void OnDraw(QPainter& painter) override;
     void contextMenuEvent(QContextMenuEvent* event) override;
     void keyPressEvent(QKeyEvent* event) override;
+    /// Leaves its row selected, which a second click would clear.
+    void mouseDoubleClickEvent(QMouseEvent* event) override;
     void mouseMoveEvent(QMouseEvent* event) override;
     void mousePressEvent(QMouseEvent* event) override;
     void mouseReleaseEvent(QMouseEvent* event) override;
@@ -94,6 +96,8 @@ private:
     bool MayDelete() const;
     /// False when the file has been rewritten unannounced, so that the selected numbers now mean other records.
     bool SelectionStillFits();
+    /// Tells by their times which rows are selected: without a selection, the whole file goes.
+    QString DeletionQuestion();
     void OnDeleteRows();
     void ShowAutoFile(AutoFileStep step);
     bool HasRelativeTimeBase() const;

@@ -199,15 +199,26 @@ bool NumView::SelectionStillFits()
     return rows && !rows->empty() && rows->front().time == m_firstClicked.time;
 }
 
+QString NumView::DeletionQuestion()
+{
+    const NumSource& source = m_table.records.Source();
+    if (source.isReferenceFile)
+        return LoadResourceText(text::DeleteItemsQuestion);
+    if (const std::optional<RecordSpan> span = m_table.selection) {
+        const auto ends = m_table.records.ReadRows(*span, {}, std::max<std::int64_t>(span->count - 1, 1));
+        if (ends && !ends->empty())
+            return Format(text::DeleteRangeQuestion, m_table.TimeText(ends->front(), m_page.origin),
+                          m_table.TimeText(ends->back(), m_page.origin));
+    }
+    return Format(text::DeleteProjectDataQuestion, GetFileBaseName(source.file));
+}
+
 void NumView::OnDeleteRows()
 {
     const NumSource source = m_table.records.Source();
     const std::optional<RecordSpan> rows = m_table.selection;
     const int changes = m_dataChanges;
-    const QString question = source.isReferenceFile
-                                 ? LoadResourceText(text::DeleteItemsQuestion)
-                                 : Format(text::DeleteProjectDataQuestion, GetFileBaseName(source.file));
-    if (AskQuestion(text::ZelkMessage, question) != REQ_CONFIRMED || ParentFrame()->IsClosed())
+    if (AskQuestion(text::ZelkMessage, DeletionQuestion()) != REQ_CONFIRMED || ParentFrame()->IsClosed())
         return;
     // The program went on while the question was open, and the numbers may now mean other records.
     if (changes != m_dataChanges || !MayDelete() || !SelectionStillFits()) {

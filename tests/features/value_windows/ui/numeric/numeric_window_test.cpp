@@ -238,6 +238,27 @@ TEST_F(NumericWindow, OnlyExistingRecordsCanBeSelected)
     EXPECT_FALSE(Selection());
 }
 
+TEST_F(NumericWindow, AsksDifferentlyForSelectedRowsAndForTheWholeFile)
+{
+    RecordFile(50);
+    Show();
+    for (int doubleClick = 0; doubleClick < 2; ++doubleClick) {
+        ClickRow(3);
+        QTest::mouseDClick(&View(), Qt::LeftButton, {}, At(3));
+        EXPECT_EQ(Selection(), (RecordSpan{3, 1})) << "else the Delete key takes all";
+    }
+    Key(Qt::Key_Delete);
+    ClickRow(6, Qt::ShiftModifier);
+    Key(Qt::Key_End);
+    Key(Qt::Key_Delete);
+    ClickRow(0);
+    ClickRow(0);
+    Key(Qt::Key_Delete);
+    EXPECT_THAT(prompts.shown, ElementsAre("Delete data in time range 24.12.2024 13:05:12 - 24.12.2024 13:05:12?",
+                                           "Delete data in time range 24.12.2024 13:05:12 - 24.12.2024 13:05:15?",
+                                           "Delete measured data of project < Plant > ?"));
+}
+
 TEST_F(NumericWindow, NothingIsDeletedWhenTheDataChangeDuringTheQuestion)
 {
     RecordFile(20);
