@@ -96,6 +96,8 @@ private:
     bool MayDelete() const;
     /// False when the file has been rewritten unannounced, so that the selected numbers now mean other records.
     bool SelectionStillFits();
+    /// The first and the last of the selected rows, without cells.
+    std::vector<NumRow> SelectionEnds();
     /// Tells by their times which rows are selected: without a selection, the whole file goes.
     QString DeletionQuestion();
     void OnDeleteRows();

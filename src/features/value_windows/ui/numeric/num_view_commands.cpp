@@ -48,11 +48,11 @@ std::vector<MenuItem> OptionsMenu()
             {Cmd::Help, "&Help"}};
 }
 
-/// Of the selected rows on the page.
-std::optional<TimeRange> MarkedTimes(const NumPage& page, const std::optional<RecordSpan>& selection)
+/// Of the selected ones among these rows.
+std::optional<TimeRange> MarkedTimes(const std::vector<NumRow>& rows, const std::optional<RecordSpan>& selection)
 {
     std::optional<TimeRange> times;
-    for (const NumRow& row : page.rows) {
+    for (const NumRow& row : rows) {
         if (!row.valid || !selection || !selection->Contains(row.record))
             continue;
         const TimeRange before = times.value_or(TimeRange{row.time, row.time});
@@ -171,9 +171,13 @@ void NumView::OnFont()
 
 void NumView::OnPrint()
 {
+    std::vector<NumRow> rows = m_page.rows;
+    // The page may show only a part of the selection.
+    if (MarkedTimes(rows, m_table.selection))
+        std::ranges::copy(SelectionEnds(), std::back_inserter(rows));
     EditedChannels channels(m_project);
     NumPrintDialog dialog(m_project,
-                          {MarkedTimes(m_page, m_table.selection).value_or(m_table.records.Times()), m_channels});
+                          {MarkedTimes(rows, m_table.selection).value_or(m_table.records.Times()), m_channels});
     if (dialog.DoModal() != IdOk || ParentFrame()->IsClosed())
         return;
     NumPrintJob job = dialog.Job();
@@ -199,17 +203,26 @@ bool NumView::SelectionStillFits()
     return rows && !rows->empty() && rows->front().time == m_firstClicked.time;
 }
 
+std::vector<NumRow> NumView::SelectionEnds()
+{
+    std::vector<NumRow> ends;
+    if (const std::optional<RecordSpan> span = m_table.selection) {
+        // One by one, as there may be millions of rows between them.
+        for (const std::int64_t record : {span->first, span->Last()})
+            std::ranges::copy(m_table.records.ReadRows({record, 1}, {}).value_or(std::vector<NumRow>()),
+                              std::back_inserter(ends));
+    }
+    return ends;
+}
+
 QString NumView::DeletionQuestion()
 {
     const NumSource& source = m_table.records.Source();
     if (source.isReferenceFile)
         return LoadResourceText(text::DeleteItemsQuestion);
-    if (const std::optional<RecordSpan> span = m_table.selection) {
-        const auto ends = m_table.records.ReadRows(*span, {}, std::max<std::int64_t>(span->count - 1, 1));
-        if (ends && !ends->empty())
-            return Format(text::DeleteRangeQuestion, m_table.TimeText(ends->front(), m_page.origin),
-                          m_table.TimeText(ends->back(), m_page.origin));
-    }
+    if (const std::vector<NumRow> ends = SelectionEnds(); !ends.empty())
+        return Format(text::DeleteRangeQuestion, m_table.TimeText(ends.front(), m_page.origin),
+                      m_table.TimeText(ends.back(), m_page.origin));
     return Format(text::DeleteProjectDataQuestion, GetFileBaseName(source.file));
 }
 

@@ -480,7 +480,7 @@ TEST_F(NumericWindow, APrintoutCoversItsRangePageByPage)
 
 TEST_F(NumericWindow, ThePrintDialogStartsFromTheSelectionAndNeedsAChannel)
 {
-    RecordFile(20);
+    RecordFile(50);
     Show();
     DragRows(2, 4);
     DialogDriver user;
@@ -493,6 +493,15 @@ TEST_F(NumericWindow, ThePrintDialogStartsFromTheSelectionAndNeedsAChannel)
             Click(dialog, IdOk);
         })
         .OnMessage("No (valid) channels selected!");
+    Run(NumView::Print);
+
+    Key(Qt::Key_End);
+    ClickRow(static_cast<int>(Rows().size()) - 1, Qt::ShiftModifier);
+    user.OnDialog([](QWidget& dialog) {
+        EXPECT_EQ(TextOf(dialog, NumPrintDialog::IdStartTime), "24.12.2024 13:05:11") << "above the page shown";
+        EXPECT_EQ(TextOf(dialog, NumPrintDialog::IdEndTime), "24.12.2024 13:05:58");
+        Click(dialog, IdCancel);
+    });
     Run(NumView::Print);
 
     ASSERT_TRUE(QFile::resize(dataFile, 0));
