@@ -62,6 +62,15 @@ private:
     int m_y = 20;
 };
 
+/// Where the user has the project; nothing when he is not to see that.
+QString VisiblePath(const CProject& project)
+{
+    // The project file that a view or a batch is read from is a temporary one.
+    const QString path =
+        project.IsRemoteView() && IsServiceClient() ? project.remote.serverPath : project.files.displayPath.Get();
+    return IsHiddenSharePath(path) && !HasFullAccess() ? QString() : path;
+}
+
 QString PathLine(const CProject& project)
 {
     if (project.IsRemoteView() && GetProgramMode() != ProgramMode::ServiceClient) {
@@ -70,8 +79,7 @@ QString PathLine(const CProject& project)
         return Format("%s --> %s", text::RemoteOnlineProjectLabel,
                       known ? Settings()->remote.connections[server].computer : QString());
     }
-    const QString path = project.files.path;
-    return IsHiddenSharePath(path) && !HasFullAccess() ? QString() : path;
+    return VisiblePath(project);
 }
 
 void WriteIdentity(InfoWriter& out, const CProject& project)
@@ -171,8 +179,9 @@ BaseView::BaseView(CProject& project) : XView(WindowKind::Base)
     folder->setText("...");
     folder->setGeometry(FolderButtonRect);
     connect(folder, &QToolButton::clicked, this, [this] {
-        if (const std::shared_ptr<CProject> shown = Project())
-            Connected<Prompts>().OpenWithDesktop(ToNativePath(GetFileDirectory(shown->files.path)));
+        const std::shared_ptr<CProject> shown = Project();
+        if (const QString path = shown ? VisiblePath(*shown) : QString(); !path.isEmpty())
+            Connected<Prompts>().OpenWithDesktop(ToNativePath(GetFileDirectory(path)));
     });
 }
 
