@@ -59,6 +59,14 @@ bool ScansDevice(const CProject& project, int index)
     return std::ranges::count(project.scanDevices, index, &ScanDeviceEntry::deviceIndex) > 0;
 }
 
+/// Also if the device got its name or place since the project last looked for its devices.
+bool NamesDevice(const CProject& project, DeviceId device)
+{
+    return std::ranges::any_of(project.scanDevices, [device](const ScanDeviceEntry& entry) {
+        return DeviceId{entry.deviceType, entry.specifier} == device;
+    });
+}
+
 void RefuseUnservedType(DeviceType type)
 {
     ShowMessage(Format("This version of ZELK has no driver for devices of the type %s.", GetDeviceTypeName(type)));
@@ -389,7 +397,7 @@ QStringList CollectProjectsUsingDevices(const std::vector<int>& indexes)
             lines += QString();
         lines += GetDevice(index).name + ':';
         for (const auto& project : ProjectDocuments()) {
-            if (ScansDevice(*project, index))
+            if (NamesDevice(*project, GetDevice(index).Id()))
                 lines += GetFileBaseName(project->files.path);
         }
     }

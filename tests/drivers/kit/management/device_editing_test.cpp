@@ -96,6 +96,17 @@ TEST_F(ChangedChannels, HaveNoValuesUntilTheirScaleIsKnown)
     EXPECT_THAT(Values(), testing::ElementsAre(1, 2));
 }
 
+TEST(ProjectsOfADevice, FollowItsName)
+{
+    TestEngine engine;
+    const int first = engine.devices.AddScripted().Index();
+    const int second = engine.devices.AddScripted().Index();
+    InitScanDevices(*engine.MakeProject(first, "Plant"));
+    std::swap(GetDevice(first).specifier, GetDevice(second).specifier);
+    EXPECT_EQ(CollectProjectsUsingDevices({first}).size(), 1);
+    EXPECT_EQ(CollectProjectsUsingDevices({second}).value(1), "Plant");
+}
+
 TEST(ProjectsOfADevice, AreNotThoseOfAnotherOneInTheTableOfAServer)
 {
     struct Server : RemoteClient {
