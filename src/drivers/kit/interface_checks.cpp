@@ -59,7 +59,8 @@ bool ResolveConflictWith(int index)
 DeviceInterfaceSettings GetDeviceInterfaceSettings(int index)
 {
     const DeviceSettings& device = GetDevice(index);
-    return {device.interfaceType, device.address, device.secAddress, device.protocol, device.netAddress, device.usbId};
+    return {device.interfaceType, device.address,    device.secAddress, device.gpibBoard,
+            device.protocol,      device.netAddress, device.usbId};
 }
 
 void SetDeviceInterfaceSettings(int index, const DeviceInterfaceSettings& settings)
@@ -71,6 +72,7 @@ void SetDeviceInterfaceSettings(int index, const DeviceInterfaceSettings& settin
     device.interfaceType = settings.interfaceType;
     device.address = settings.address;
     device.secAddress = settings.secAddress;
+    device.gpibBoard = settings.gpibBoard;
     device.protocol = settings.protocol;
     device.netAddress = settings.netAddress;
     device.usbId = settings.usbId;

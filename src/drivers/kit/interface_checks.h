@@ -9,6 +9,7 @@ struct DeviceInterfaceSettings {
     InterfaceType interfaceType = InterfaceType::COMPORT;
     int address = 0;
     int secAddress = 0;
+    int gpibBoard = 0;
     LinkProtocol protocol = LinkProtocol::Direct;
     QString netAddress;
     QString usbId;
