@@ -202,6 +202,7 @@ bool MakeCopy(int source, std::vector<DeviceCopyInfo> info)
     if (index == NoDevice)
         return false;
     DeviceInterfaceData& copy = GetDevice(index);
+    copy.channels = original.channels;
     copy.interfaceType = original.interfaceType;
     copy.address = original.address;
     copy.gpibBoard = original.gpibBoard;

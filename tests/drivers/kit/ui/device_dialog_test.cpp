@@ -375,4 +375,14 @@ TEST_F(DeviceDialogs, ADriverCanAskForSeveralCopies)
     EXPECT_EQ(GetDevice(2).secAddress, GetDevice(index).secAddress + 2);
 }
 
+TEST_F(DeviceDialogs, ACopyHasTheChannelsOfItsModel)
+{
+    const int index = devices.Add(DeviceType::TESTDRV);
+    GetDevice(index).channels = 3;
+    UseTestFolderForProgram();
+    CopyDevice(index);
+    EXPECT_EQ(GetDevice(index + 1).channels, 3);
+    EXPECT_EQ(GetDevice(index + 1).channelNames.size(), 3);
+}
+
 } // namespace
