@@ -105,7 +105,7 @@ Field<XEdit> DeviceDialog::AddTimeoutEdit(Form form)
 
 void DeviceDialog::StoreTimeout()
 {
-    device.timeout = static_cast<float>(ParseFloatValue(m_timeout));
+    device.timeout = ParseFloatValue(m_timeout);
 }
 
 void DeviceDialog::AddInterfaceButton(Form form, const InterfaceOptions& options)
