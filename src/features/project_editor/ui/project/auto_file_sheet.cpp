@@ -45,17 +45,15 @@ AutoFileDialog::AutoFileDialog(AutoFileSettings& settings, bool mayEdit, bool ma
     using enum AutoFilePeriod;
     if (settings.standardPeriod < Hourly || settings.standardPeriod > Weekly)
         settings.standardPeriod = Hourly;
-    const auto period =
-        form.ChoiceOfValues(IdPeriod, "Trigger type:", settings.standardPeriod,
-                            {{"Hourly", Hourly}, {"Daily", Daily}, {"Weekly", Weekly}, {"Monthly", Monthly}})
-            .EnabledIf(standard);
+    form.ChoiceOfValues(IdPeriod, "Trigger type:", settings.standardPeriod,
+                        {{"Hourly", Hourly}, {"Daily", Daily}, {"Weekly", Weekly}, {"Monthly", Monthly}})
+        .EnabledIf(standard);
     const auto keep =
         form.Choice(IdFilesToKeep, "Number of files to keep:", settings.filesToKeep, {text::All}).EnabledIf([=] {
             return standard() || extended();
         });
     for (int count = 1; count <= MaxFilesToKeep; ++count)
         keep->addItem(QString::number(count));
-    period.OnChange([keep, &settings] { keep->setCurrentIndex(settings.filesToKeep); });
 
     AddNumbering(form.Group({}).EnabledIf(extended));
     AddTriggers(form.Group({}).EnabledIf(extended));

@@ -102,6 +102,7 @@ TEST_F(ProjectSettingsUi, AutoFileSettingsReachTheProjectOnlyWithOk)
     const auto edit = [this](int closingButton) {
         user.OnDialog([closingButton](QWidget& sheet) {
                 Click(sheet, AutoFileDialog::IdStandard);
+                Choose(sheet, AutoFileDialog::IdFilesToKeep, "5");
                 Choose(sheet, AutoFileDialog::IdPeriod, "Weekly");
                 Click(sheet, AutoFileDialog::IdExtended);
                 Click(sheet, AutoFileDialog::IdFixpointTrigger);
@@ -127,6 +128,7 @@ TEST_F(ProjectSettingsUi, AutoFileSettingsReachTheProjectOnlyWithOk)
                                                    .triggers = AutoFileTrigger::Fixpoint,
                                                    .startNumber = 7,
                                                    .standardPeriod = AutoFilePeriod::Weekly,
+                                                   .filesToKeep = 5,
                                                    .fixpointPeriod = FixpointPeriod::Weekly,
                                                    .fixpointWeekday = 4}));
     EXPECT_EQ(settings.electronicRecords.signingLevels, 2);
