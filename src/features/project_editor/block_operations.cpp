@@ -2,6 +2,7 @@
 
 #include "common/strings/characters.h"
 #include "engine/project/model/channels/channel_ops.h"
+#include "features/project_editor/device_tags.h"
 #include "features/project_editor/grid_cells.h"
 
 #include <algorithm>
@@ -76,7 +77,7 @@ void SetMarkedDevices(ConfigSession& session, DeviceId device)
     if (session.Channels().IsEmpty() || !ValidateDeviceChange(session, device, session.Channels()[0]))
         return;
     for (Channel* channel : session.MarkedChannels())
-        SetChannelDevice(session, *channel, device);
+        TakeTagAfterChange(session, *channel, [&] { SetChannelDevice(session, *channel, device); });
 }
 
 std::vector<DeviceId> GetMarkedDevices(const ConfigSession& session)
@@ -94,7 +95,8 @@ void SetMarkedInputs(ConfigSession& session, DeviceId device, const QString& inp
 {
     for (Channel* channel : session.MarkedChannels()) {
         if (DeviceOf(*channel) == device)
-            SetCellText(session, *channel, ConfigColumn::Input, inputName);
+            TakeTagAfterChange(session, *channel,
+                               [&] { SetCellText(session, *channel, ConfigColumn::Input, inputName); });
     }
 }
 

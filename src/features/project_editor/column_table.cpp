@@ -142,8 +142,9 @@ QStringList DeviceNames(const ConfigSession& session)
 
 void ChooseDevice(ConfigSession& session, Channel& channel, int index)
 {
-    if (ValidateDeviceChange(session, session.deviceChoices[index], channel))
-        SetChannelDevice(session, channel, session.deviceChoices[index]);
+    const DeviceId device = session.deviceChoices[index];
+    if (ValidateDeviceChange(session, device, channel))
+        TakeTagAfterChange(session, channel, [&] { SetChannelDevice(session, channel, device); });
 }
 
 constexpr CellRules DeviceCell{

@@ -75,3 +75,13 @@ void TakeDeviceTags(ConfigSession& session, ChannelScope scope)
             TakeDeviceTag(session, channel);
     }
 }
+
+void TakeTagAfterChange(ConfigSession& session, Channel& channel, const std::function<void()>& change)
+{
+    const DeviceId device = DeviceOf(channel);
+    const QString input = channel.settings.inputName;
+    change();
+    if (session.editProject->settings.tagManagement.updateAutomatically &&
+        (DeviceOf(channel) != device || channel.settings.inputName != input))
+        TakeDeviceTag(session, channel);
+}

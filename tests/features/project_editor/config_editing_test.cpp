@@ -581,6 +581,24 @@ TEST_F(ConfigEditing, DeviceTagsGoToTheTargetColumnAndCountAsAChange)
     EXPECT_THAT(user.shown, ElementsAre("Discard changes?"));
 }
 
+TEST_F(ConfigEditing, TheTagFollowsEachChangeOfTheDeviceAndTheInput)
+{
+    GetDevice(0).setupItems = {"Inlet", "Outlet", "Level"};
+    GetDevice(1).setupItems = {"Oven", "Chimney"};
+    Open().editProject->settings.tagManagement.updateAutomatically = true;
+    const auto modbus = static_cast<int>(std::ranges::find(session->deviceChoices, DeviceId{DeviceType::MODBUS, 2}) -
+                                         session->deviceChoices.begin());
+    SetCellChoice(*session, session->Channels()[0], ConfigColumn::Device, modbus);
+    EXPECT_EQ(Row(1).tag, "Oven");
+    Row(1).tag = "My oven";
+    Mark({1, 2});
+    SetMarkedDevices(*session, {DeviceType::MODBUS, 2});
+    EXPECT_EQ(Row(1).tag, "My oven");
+    EXPECT_EQ(Row(2).tag, "Chimney");
+    SetMarkedInputs(*session, {DeviceType::MODBUS, 2}, "1");
+    EXPECT_EQ(Row(2).tag, "Oven");
+}
+
 TEST_F(ConfigEditing, TellsThatAServersDevicesCannotBeAskedForTheirTags)
 {
     Open().remoteDevices.emplace();
