@@ -274,6 +274,11 @@ TEST_F(DeviceFormats, WagoLinesAreScaledByPositionAndACutOneIsDropped)
     ASSERT_TRUE(Import(WagoTextFile() + "3;01.07.2024 10:00:06;0;0;2.5;1.013\r\n4;01.07.2024 10:00:09;0;0;2,5;1"));
     EXPECT_THAT(Scans(), ElementsAre("!0: 1 3 #1", "3: 0 5 7", "6: 0 5 1.013"));
     EXPECT_THAT(Channels(), ElementsAre(Begins("DI1|DI1|||"), Begins("AI1|AI1||K|"), Begins("AI2|AI2||bar|")));
+
+    // A switch may stand between them.
+    ASSERT_TRUE(
+        Import("Serial:;W42\r\nChannels:;3\r\nUnits:;;;bar;BOOL;bar\r\n#\r\n1;01.07.2024 10:00:00;0;1,5;1;7\r\n"));
+    EXPECT_THAT(Scans(), ElementsAre("!0: 3 1 7"));
 }
 
 TEST_F(DeviceFormats, Watch32FileIsStoredOnlyWhenItsChecksumHolds)

@@ -129,18 +129,17 @@ public:
 private:
     bool IsBinary() const { return m_layout.scanLength > 0; }
 
-    /// Binary scans are scaled by the channel's name. Lines have their digital columns first, and go by position.
+    /// Binary scans are scaled by the channel's name, the analog columns of lines in the order of the device's list.
     void TakeDeviceScalings()
     {
         const std::vector<DeviceScalingInfo> configured = FindDeviceScalings(DeviceType::W750, m_layout.serialNumber);
-        for (int position = -m_layout.digitalCount; ImportChannelInfo & channel : m_layout.channels) {
+        for (auto next = configured.begin(); ImportChannelInfo & channel : m_layout.channels) {
             const DeviceScalingInfo* scaling = FindChannelScaling(configured, channel.channelName);
             if (scaling)
                 channel.unit = scaling->unit;
             if (!IsBinary())
-                scaling = position >= 0 && position < std::ssize(configured) ? &configured[position] : nullptr;
+                scaling = !channel.channelName.startsWith("DI") && next != configured.end() ? &*next++ : nullptr;
             m_scalings.push_back(scaling ? *scaling : DeviceScalingInfo());
-            ++position;
         }
     }
 
