@@ -201,7 +201,7 @@ TEST_F(DeviceFormats, WaveformsAreInterleavedAndExtendedByTheirKind)
     EXPECT_THAT(user.shown, ElementsAre("No header file found! Load another one?"));
     EXPECT_THAT(Scans(), ElementsAre("!0: 2 #4 5", "0.5: 0 65534 256", "1: 3 1 #4", "1.5: #4 2 #4"));
     EXPECT_FALSE(project->settings.format.blockCrc);
-    EXPECT_EQ(Channels().first(), "CH 1|CH 1||MV|-49..51");
+    EXPECT_EQ(Channels().first(), "Ch 1|Ch 1||mV|-49..51");
     ASSERT_EQ(project->channels.Count(), 3 + 16);
     EXPECT_EQ(project->channels[18].settings.tag, "CH3-D16");
     EXPECT_EQ(project->settings.description.comments[1], "DL716");

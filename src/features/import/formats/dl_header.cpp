@@ -18,6 +18,12 @@ constexpr int TraceDecimals = 4;
 constexpr int BitsPerByte = 8;
 constexpr int SlotTableDistance = 27;
 
+/// Keys and codes may be written in any case. Names and units keep theirs: "mV" is not "MV".
+bool IsCode(QByteArrayView value, QByteArrayView code)
+{
+    return QLatin1String(value).startsWith(QLatin1String(code), Qt::CaseInsensitive);
+}
+
 /// Only ever moves forward.
 class HeaderCursor {
 public:
@@ -25,7 +31,7 @@ public:
 
     bool Find(QByteArrayView key)
     {
-        const qsizetype at = m_rest.indexOf(key);
+        const qsizetype at = QLatin1String(m_rest).indexOf(QLatin1String(key), 0, Qt::CaseInsensitive);
         if (at >= 0)
             m_rest = m_rest.sliced(at);
         return at >= 0;
@@ -61,11 +67,11 @@ void SetSampleType(DlTrace& trace, QByteArrayView code)
     using enum DlTrace::Kind;
     constexpr int KindLength = 2;
     ExpectInFile(code.size() > KindLength, "the header file lacks a sample type");
-    if (code.startsWith('B')) {
+    if (IsCode(code, "B")) {
         trace.kind = LogicWord;
         trace.width = LeadingInt(code.sliced(1)) / BitsPerByte;
     } else {
-        trace.kind = code.startsWith("IU") ? Unsigned : code.startsWith("FS") || code.startsWith("FU") ? Float : Signed;
+        trace.kind = IsCode(code, "IU") ? Unsigned : IsCode(code, "FS") || IsCode(code, "FU") ? Float : Signed;
         trace.width = LeadingInt(code.sliced(KindLength));
     }
     ExpectInFile(trace.width >= 1 && trace.width <= int{sizeof(std::int32_t)}, "impossible sample width");
@@ -116,7 +122,7 @@ void ReadOptionalKeys(const HeaderCursor& afterGroups, DlHeader& header)
 {
     if (HeaderCursor cursor = afterGroups; cursor.Find("INPUTMODULE")) {
         for (DlTrace& trace : header.traces)
-            trace.isLogic = cursor.NextWord().startsWith("LOGIC");
+            trace.isLogic = IsCode(cursor.NextWord(), "LOGIC");
     }
     if (HeaderCursor cursor = afterGroups; cursor.Find("PHASESHIFT")) {
         for (DlTrace& trace : header.traces)
@@ -133,13 +139,12 @@ void ReadOptionalKeys(const HeaderCursor& afterGroups, DlHeader& header)
 
 DlHeader ParseDlHeader(const QByteArray& text)
 {
-    const QByteArray capitals = text.toUpper();
-    HeaderCursor cursor(capitals);
+    HeaderCursor cursor(text);
     DlHeader header;
     const qsizetype restAtModel = cursor.Key("$PUBLICINFO").Key("MODEL").Rest().size();
     const qsizetype firstColumn = restAtModel - cursor.NextWord().size();
     header.model = DecodeDeviceText(TextCursor(cursor.Rest()).ScanToken(' ', LongestModel));
-    header.bigEndian = !cursor.Key("ENDIAN").NextWord().startsWith("LTL");
+    header.bigEndian = !IsCode(cursor.Key("ENDIAN").NextWord(), "LTL");
     const int groups = LeadingInt(cursor.Key("GROUPNUMBER").NextWord());
     const int total = std::min(LeadingInt(cursor.Key("TRACETOTAL").NextWord()), MostTraces);
 
