@@ -177,7 +177,7 @@ TEST_F(DeviceFormats, GlFileIsCheckedAndScaledByItselfAndByItsDevice)
     ASSERT_TRUE(Import(GlFile()));
     EXPECT_EQ(Type(), DeviceType::GL840);
     EXPECT_THAT(Scans(), ElementsAre("!0: 1 21.5 30", "0.1: #2 #3 #1", "0.2: 2 1 10"));
-    EXPECT_THAT(Channels(), ElementsAre(Begins("1|||_5V|"), Begins("2|||°C|"), Begins("4|||°F|")));
+    EXPECT_THAT(Channels(), ElementsAre(Begins("1|||V|"), Begins("2|||°C|"), Begins("4|||°F|")));
     EXPECT_THAT(GetGroupChannels(*project, ""), ElementsAre(0, 1, 2));
     EXPECT_EQ(Header(GlFile()), "L77 0..1");
 

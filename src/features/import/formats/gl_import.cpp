@@ -204,7 +204,8 @@ ImportChannelInfo DescribeInput(int number, const QByteArray& amplifier, const Q
     } else if (amplifier.contains("DC") && fields.size() > VoltageRangeField) {
         const QByteArray range = fields[VoltageRangeField].trimmed();
         resolution = VoltageResolution(range);
-        unit = DecodeDeviceText(QByteArrayView(std::ranges::find_if_not(range, IsAsciiDigit), range.end()));
+        // Of "20mV" and of "1_5V", which is 1 to 5 V.
+        unit = DecodeDeviceText(QByteArrayView(std::ranges::find_if(range, IsAsciiLetter), range.end()));
     }
     return {.unit = unit,
             .channelName = QString::number(number),
