@@ -204,6 +204,7 @@ TEST_F(DeviceFormats, WaveformsAreInterleavedAndExtendedByTheirKind)
     EXPECT_EQ(Channels().first(), "Ch 1|Ch 1||mV|-49..51");
     ASSERT_EQ(project->channels.Count(), 3 + 16);
     EXPECT_EQ(project->channels[18].settings.tag, "CH3-D16");
+    EXPECT_EQ(project->channels[18].settings.decimals, 0);
     EXPECT_EQ(project->settings.description.comments[1], "DL716");
     EXPECT_EQ(Header(WvfFile(), "in.wvf"), "none");
 

@@ -133,6 +133,7 @@ void CreateDigitalBitChannels(CProject& project, std::span<const int> digitalCha
             ChannelSettings& settings = channel.settings;
             settings.deviceType = DeviceType::MATH;
             settings.decimals = 0;
+            settings.automaticDecimals = false;
             settings.displayHigh = 1;
             ShowAsDigital(settings);
             settings.tag = Format("CH%d-D%d", source + 1, bit);
