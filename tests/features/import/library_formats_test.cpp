@@ -148,6 +148,21 @@ TEST_F(LibraryFormats, GxFileBringsFourSampleTypesAndItsOperationLog)
     EXPECT_EQ(DataFileDecoder({4}).Decode(data.last(31)).blocks.at(0).values[1]->value, 99);
 }
 
+TEST_F(LibraryFormats, SeveralMxFilesMakeAProjectForEachScanInterval)
+{
+    Install();
+    const QStringList files{Source("MX unit two", "a.mxd"), Source("MX unit two", "b.mxd")};
+    const QString path = ImportFilesIntoProject({.files = files, .targetProjectPath = target}).path;
+    EXPECT_EQ(path, TestPath("out/Out_100ms.pro"));
+    EXPECT_TRUE(ImportFilesIntoProject({files, TestPath("out/Out_1s.pro"), target}).failed)
+        << "no fitting base project";
+    ASSERT_TRUE(Open(path));
+    EXPECT_EQ(Scans().size(), 500);
+    ASSERT_TRUE(Open(TestPath("out/Out_1s.pro")));
+    EXPECT_THAT(Scans(), ElementsAre("!1: 0", "2: 1", "!1: 0", "2: 1"));
+    EXPECT_THAT(QDir(QDir::tempPath()).entryList({"ZEL*"}, QDir::Files), IsEmpty());
+}
+
 TEST_F(LibraryFormats, MxFileMakesAProjectForEachFifo)
 {
     Install();

@@ -1,6 +1,7 @@
 #include "engine/project/import/data_import.h"
 
 #include "common/connector.h"
+#include "common/files/file_listing.h"
 #include "common/files/files.h"
 #include "common/files/folders.h"
 #include "common/files/paths.h"
@@ -17,8 +18,11 @@
 #include <QScopeGuard>
 
 #include <algorithm>
+#include <map>
 
 namespace {
+
+constexpr QChar IntervalMark = u'_';
 
 /// Before the import, which would have replaced the base project by the time that it is applied.
 bool CheckTargetIsNotBase(const QString& projectPath, const QString& baseProjectPath)
@@ -29,30 +33,44 @@ bool CheckTargetIsNotBase(const QString& projectPath, const QString& baseProject
     return false;
 }
 
-/// Adds a temporary project to `parts` for each file, also for the one that fails.
+/// Adds a temporary project to `parts` for each file, also for the one that fails. A file with several scan intervals
+/// has one for each, named as in "ZEL1_1s.pro".
 bool ImportParts(const ImportFilesRequest& request, QStringList& parts)
 {
     std::optional<BusyWindow> progress;
     if (!request.quiet)
         progress.emplace(text::ImportCaption, static_cast<double>(request.files.size()), BusyFlag::NoCancel);
     ImportOptions options = request.options | IMPORT_NO_PROGRESS;
+    int done = 0;
     for (const QString& file : request.files) {
         if (progress)
-            progress->Update(static_cast<double>(parts.size()));
-        parts += MakeTempFileName();
-        if (parts.last().isEmpty() ||
-            ImportDataFileAndOpen(file, parts.last(), request.baseProjectPath, options).isEmpty())
+            progress->Update(done++);
+        const QString part = MakeTempFileName();
+        if (part.isEmpty())
             return false;
-        if (HasImportedScans(parts.last()))
+        parts += part;
+        const QString project = ImportDataFileAndOpen(file, part, request.baseProjectPath, options);
+        if (!IsSamePath(project, part)) {
+            const QString names = GetFileBaseName(part) + IntervalMark + '*' + ProjectFileExtension;
+            for (const FoundFile& found : ListFiles(GetTempDirectory(), names, false))
+                parts += found.path;
+        }
+        if (project.isEmpty())
+            return false;
+        if (HasImportedScans(part))
             options.Set(IMPORT_CONTINUATION);
     }
     return true;
 }
 
+/// Returns the first of the projects when the files have several scan intervals.
 QString ImportAndCombine(const ImportFilesRequest& request, const QString& target)
 {
-    const auto isSafe = [&](const QString& file) { return CheckImportTarget(file, target, request.options); };
-    if (!CheckTargetIsNotBase(target, request.baseProjectPath) || !std::ranges::all_of(request.files, isSafe))
+    const auto isSafe = [&request](const QString& path) {
+        return std::ranges::all_of(request.files,
+                                   [&](const QString& file) { return CheckImportTarget(file, path, request.options); });
+    };
+    if (!CheckTargetIsNotBase(target, request.baseProjectPath) || !isSafe(target))
         return {};
     QStringList parts;
     const auto removeParts = qScopeGuard([&parts] {
@@ -61,10 +79,23 @@ QString ImportAndCombine(const ImportFilesRequest& request, const QString& targe
     });
     if (!ImportParts(request, parts))
         return {};
-    // A device that was switched off again at once leaves a file without scans.
-    QStringList recorded = parts;
-    recorded.removeIf([](const QString& part) { return !HasImportedScans(part); });
-    return CombineProject(recorded, {.target = target, .silent = request.quiet, .imported = true});
+    std::map<QString, QStringList> recorded;
+    for (const QString& part : parts) {
+        // A device that was switched off again at once leaves a file without scans.
+        if (HasImportedScans(part))
+            recorded[GetFileBaseName(part).section(IntervalMark, 1)] += part;
+    }
+    QString first;
+    for (const auto& [interval, projects] : recorded) {
+        const QString path =
+            interval.isEmpty() ? target : RemoveFileExtension(target) + IntervalMark + interval + ProjectFileExtension;
+        if (!isSafe(path) ||
+            CombineProject(projects, {.target = path, .silent = request.quiet, .imported = true}).isEmpty())
+            return {};
+        if (first.isEmpty())
+            first = path;
+    }
+    return first;
 }
 
 } // namespace
