@@ -160,6 +160,18 @@ TEST_F(LibraryFormats, SeveralMxFilesMakeAProjectForEachScanInterval)
     EXPECT_EQ(Scans().size(), 500);
     ASSERT_TRUE(Open(TestPath("out/Out_1s.pro")));
     EXPECT_THAT(Scans(), ElementsAre("!1: 0", "2: 1", "!1: 0", "2: 1"));
+
+    // The user has chosen another name, so he is asked about these.
+    for (const QStringList& again : {files, files.first(1)}) {
+        user.files = {{target}};
+        user.answers = {REQ_CANCEL};
+        EXPECT_TRUE(ImportFilesIntoProject({.files = again}).failed);
+        ASSERT_TRUE(Open(path));
+        EXPECT_EQ(Scans().size(), 500);
+    }
+    user.files = {{target}};
+    user.answers = {REQ_CONFIRMED, REQ_CONFIRMED};
+    EXPECT_EQ(ImportFilesIntoProject({.files = files.first(1)}).path, path);
     EXPECT_THAT(QDir(QDir::tempPath()).entryList({"ZEL*"}, QDir::Files), IsEmpty());
 }
 

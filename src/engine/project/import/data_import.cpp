@@ -19,6 +19,7 @@
 
 #include <algorithm>
 #include <map>
+#include <ranges>
 
 namespace {
 
@@ -41,6 +42,7 @@ bool ImportParts(const ImportFilesRequest& request, QStringList& parts)
     if (!request.quiet)
         progress.emplace(text::ImportCaption, static_cast<double>(request.files.size()), BusyFlag::NoCancel);
     ImportOptions options = request.options | IMPORT_NO_PROGRESS;
+    options.Clear(IMPORT_CHOSEN_TARGET);
     int done = 0;
     for (const QString& file : request.files) {
         if (progress)
@@ -64,8 +66,9 @@ bool ImportParts(const ImportFilesRequest& request, QStringList& parts)
 }
 
 /// Returns the first of the projects when the files have several scan intervals.
-QString ImportAndCombine(const ImportFilesRequest& request, const QString& target)
+QString ImportAndCombine(const ImportFilesRequest& request)
 {
+    const QString& target = request.targetProjectPath;
     const auto isSafe = [&request](const QString& path) {
         return std::ranges::all_of(request.files,
                                    [&](const QString& file) { return CheckImportTarget(file, path, request.options); });
@@ -82,20 +85,23 @@ QString ImportAndCombine(const ImportFilesRequest& request, const QString& targe
     std::map<QString, QStringList> recorded;
     for (const QString& part : parts) {
         // A device that was switched off again at once leaves a file without scans.
-        if (HasImportedScans(part))
-            recorded[GetFileBaseName(part).section(IntervalMark, 1)] += part;
-    }
-    QString first;
-    for (const auto& [interval, projects] : recorded) {
+        if (!HasImportedScans(part))
+            continue;
+        const QString interval = GetFileBaseName(part).section(IntervalMark, 1);
         const QString path =
             interval.isEmpty() ? target : RemoveFileExtension(target) + IntervalMark + interval + ProjectFileExtension;
-        if (!isSafe(path) ||
-            CombineProject(projects, {.target = path, .silent = request.quiet, .imported = true}).isEmpty())
-            return {};
-        if (first.isEmpty())
-            first = path;
+        recorded[path] += part;
     }
-    return first;
+    const auto mayBeMade = [&](const QString& path) {
+        return path == target || (isSafe(path) && ConfirmFurtherTarget(path, request.options));
+    };
+    const auto combine = [&request](const auto& entry) {
+        const auto& [path, projects] = entry;
+        return !CombineProject(projects, {.target = path, .silent = request.quiet, .imported = true}).isEmpty();
+    };
+    const bool made = !recorded.empty() && std::ranges::all_of(recorded | std::views::keys, mayBeMade) &&
+                      std::ranges::all_of(recorded, combine);
+    return made ? recorded.begin()->first : QString();
 }
 
 } // namespace
@@ -131,17 +137,21 @@ QString ImportAsciiFileAndOpen(AsciiImportRequest request, std::optional<QString
     return FinishImportedProject(Connected<FileReaders>().ReadTextFile(request, byUser), *baseProjectPath);
 }
 
-ImportFilesResult ImportFilesIntoProject(const ImportFilesRequest& request)
+ImportFilesResult ImportFilesIntoProject(ImportFilesRequest request)
 {
     if (request.files.isEmpty())
         return {};
     const QString& first = request.files.first();
-    const QString target = request.targetProjectPath.isEmpty() ? AskImportTarget(first) : request.targetProjectPath;
+    QString& target = request.targetProjectPath;
+    if (target.isEmpty()) {
+        target = AskImportTarget(first);
+        request.options.Set(IMPORT_CHOSEN_TARGET);
+    }
     if (target.isEmpty())
         return {};
-    const ImportOptions options = request.quiet ? request.options | IMPORT_NO_PROGRESS : request.options;
+    request.options.Assign(IMPORT_NO_PROGRESS, request.quiet || request.options.Has(IMPORT_NO_PROGRESS));
     const QString path = request.files.size() == 1
-                             ? ImportDataFileAndOpen(first, target, request.baseProjectPath, options)
-                             : ImportAndCombine(request, target);
+                             ? ImportDataFileAndOpen(first, target, request.baseProjectPath, request.options)
+                             : ImportAndCombine(request);
     return {.path = path, .failed = path.isEmpty()};
 }

@@ -35,7 +35,7 @@ struct ImportFilesResult {
 };
 
 /// Several files are combined into one project. When one of them fails, none is made. Those without scans are left out.
-ImportFilesResult ImportFilesIntoProject(const ImportFilesRequest& request);
+ImportFilesResult ImportFilesIntoProject(ImportFilesRequest request);
 
 /// Some files have channels, but no scans yet.
 bool HasImportedScans(const QString& projectPath);

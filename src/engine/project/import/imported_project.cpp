@@ -71,6 +71,11 @@ bool CheckImportTarget(const QString& filePath, const QString& projectPath, Impo
     return false;
 }
 
+bool ConfirmFurtherTarget(const QString& projectPath, ImportOptions options)
+{
+    return !options.Has(IMPORT_CHOSEN_TARGET) || ConfirmProjectFileToSave(projectPath);
+}
+
 ImportedProject::ImportedProject(const QString& path, ImportOptions options)
     : m_project(MakeProject(OpenKind::Hidden)), m_options(options)
 {

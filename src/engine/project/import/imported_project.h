@@ -17,6 +17,9 @@ QString AskImportTarget(const QString& filePath);
 /// False, after a message unless quiet, when a project at that path would take the place of the file, or of one that is
 /// being recorded.
 bool CheckImportTarget(const QString& filePath, const QString& projectPath, ImportOptions options);
+/// For a target whose name was made out of the one that the import was given. False when the user wants to keep a
+/// project that has this name.
+bool ConfirmFurtherTarget(const QString& projectPath, ImportOptions options);
 
 /// The project that an importer is building. Until `Finish`, a project that has its path already stays as it is,
 /// except with `IMPORT_TO_BLOCK_BUFFER`. With `IMPORT_HEADER_ONLY` no file is written or removed. For blocks without a

@@ -6,6 +6,7 @@
 #include "engine/devices/table/device_types.h"
 #include "engine/project/file/file_names.h"
 #include "engine/project/file/texts.h"
+#include "engine/project/import/imported_project.h"
 #include "engine/settings/files/texts.h"
 #include "features/import/libraries/api/mx_file_access.h"
 #include "features/import/libraries/file_library.h"
@@ -122,6 +123,11 @@ public:
     ImportResult Run()
     {
         ReadHeaders();
+        const auto mayBeMade = [this](const Fifo& fifo) {
+            return fifo.channels.empty() || ConfirmFurtherTarget(JobOf(fifo, true).target, m_job.options);
+        };
+        if (m_fifos.size() > 1 && !std::ranges::all_of(m_fifos, mayBeMade))
+            throw ImportRefusal{};
         // All are read before the first is stored, so that a failure leaves none.
         std::list<RecorderProject> targets;
         for (const Fifo& fifo : m_fifos) {

@@ -214,8 +214,9 @@ bool Import(const QString& source, const QString& target, const QString& basePro
     const QString projectPath = target.isEmpty() ? AskImportTarget(source) : target;
     if (IsOpenInService(projectPath, false))
         return false;
-    const QString path =
-        ImportDataFileAndOpen(source, projectPath, baseProject, ImportOptions::FromRaw(flags) & IMPORT_NO_PROGRESS);
+    ImportOptions options = ImportOptions::FromRaw(flags) & IMPORT_NO_PROGRESS;
+    options.Assign(IMPORT_CHOSEN_TARGET, target.isEmpty());
+    const QString path = ImportDataFileAndOpen(source, projectPath, baseProject, options);
     if (path.isEmpty())
         return false;
     if (std::shared_ptr<CProject> former = ApiFindProject(path))

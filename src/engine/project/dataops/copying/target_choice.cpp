@@ -22,6 +22,7 @@ namespace {
 
 constexpr char MarkInName[] = "Invalid filename (No '~', '§', '*' or '?' allowed)";
 constexpr char NameInOtherCase[] = "A project of this name already exists, spelled with other capital letters.";
+constexpr char ReplaceProject[] = "%s\nThis project already exists. Replace it?";
 constexpr char DeleteLeftFiles[] =
     "%s\nThere is no project of this name, but there are still data of one. Delete them?";
 constexpr char SeemsTooLarge[] =
@@ -52,6 +53,11 @@ bool MayWriteProject(const QString& path)
 }
 
 } // namespace
+
+bool ConfirmProjectFileToSave(const QString& path)
+{
+    return MayWriteProject(path) && (!FileExists(path) || AskQuestion(Format(ReplaceProject, path)) == REQ_CONFIRMED);
+}
 
 bool MayReplaceProject(const QString& path)
 {

@@ -9,6 +9,9 @@
 /// Empty when cancelled. GUI thread.
 QString SelectProjectFileToSave(std::optional<Text> title = {}, const QString& initialName = {});
 
+/// The same question for a path that was made out of the chosen one. GUI thread.
+bool ConfirmProjectFileToSave(const QString& path);
+
 /// Whether the user may write over the project with this path, if there is one; he is told when he may not. GUI thread.
 bool MayReplaceProject(const QString& path);
 
