@@ -338,6 +338,23 @@ TEST_P(GapsFromFiles, OnlyFilesThatWereReadAreDeletedAndLinksAreLeftAlone)
     EXPECT_EQ(ReadGapBackup().size(), 1u);
 }
 
+/// The ".inf" of a VR200 has the times after its interruptions.
+TEST_P(GapsFromFiles, WhatLiesBesideAFileStaysUntilThatIsImported)
+{
+    const int device = engine.devices.AddScripted(1, DeviceType::VR200).Index();
+    EXPECT_TRUE(manager->RecordDeviceFailure(device, RecordingTime));
+    WriteTestFile(TestPath("In/D0000001.VR"), VrFile());
+    WriteTestFile(TestPath("In/D0000001.INF"), "RECOVER\r\n(E) 2,24/07/01 10:00:30 24/07/01 10:01:00\r\n");
+    for (int pass = 0; pass < 2; ++pass) {
+        engine.clock.Advance(3661);
+        manager->RunTurn();
+    }
+    EXPECT_THAT(Files(), ElementsAre("D0000001.INF", "D0000001.VR"));
+    Pass(0);
+    Pass();
+    EXPECT_THAT(Files(), ElementsAre("Done/D0000001.INF", "Done/D0000001.VR"));
+}
+
 INSTANTIATE_TEST_SUITE_P(AsProgramAndAsService, GapsFromFiles, testing::Bool());
 
 } // namespace

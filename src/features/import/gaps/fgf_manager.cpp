@@ -238,7 +238,6 @@ std::vector<FGFFileInfo> FGFManager::MatchFiles()
     const TimeValue oldest = GetClockForDeletion() - GapLifeSeconds;
     if (std::erase_if(m_deviceGaps, [oldest](const FGFDeviceInfo& gap) { return gap.gapStart < oldest; }))
         m_backupDirty = true;
-    std::vector<FGFFileInfo> unmatched;
     for (FGFFileInfo& file : m_importFiles) {
         if (file.fileState == FGF_FILE_IMPORT_POSTED)
             continue;
@@ -252,9 +251,14 @@ std::vector<FGFFileInfo> FGFManager::MatchFiles()
             file.deviceIndex = device;
             Trace("FGF Match");
         }
-        if (file.fileState == FGF_FILE_NEW)
-            unmatched.push_back(file);
     }
+    // One that cannot be read may belong to one that is yet to be imported, as the ".inf" of a VR recorder does.
+    const bool importsWait =
+        std::ranges::any_of(m_importFiles, [](const FGFFileInfo& file) { return file.fileState != FGF_FILE_NEW; });
+    std::vector<FGFFileInfo> unmatched;
+    std::ranges::copy_if(m_importFiles, std::back_inserter(unmatched), [importsWait](const FGFFileInfo& file) {
+        return file.fileState == FGF_FILE_NEW && (file.isReadable || !importsWait);
+    });
     return unmatched;
 }
 
