@@ -218,11 +218,12 @@ namespace {
 
 std::optional<RAChart> FindChart(CProject& project, const RAImageRequest& request, bool live)
 {
-    const std::vector<ResourceAnalysisInfo>& analyses = project.settings.analyses;
-    const auto found = std::ranges::find_if(analyses, [&](const ResourceAnalysisInfo& analysis) {
-        return analysis.name.contains(request.name, Qt::CaseInsensitive);
-    });
-    if (found == analyses.end())
+    const ResourceAnalysisInfo* found = FindAnalysis(project, request.name, Qt::CaseInsensitive);
+    for (const ResourceAnalysisInfo& analysis : project.settings.analyses) {
+        if (!found && analysis.name.contains(request.name, Qt::CaseInsensitive))
+            found = &analysis;
+    }
+    if (!found)
         return std::nullopt;
 
     TraceStep("SRAG1");

@@ -123,6 +123,19 @@ TEST_F(ConsumptionWindows, TheChartHasBarsOfTheRightHeightInAnImageAndOnPaper)
         testing::AllOf(testing::HasSubstr("(CW1) Boiler Total: 2590.00 m3"), testing::HasSubstr("Mon Tue Wed")));
 }
 
+TEST_F(ConsumptionWindows, AnImageIsOfTheAnalysisWithThatNameThoughAnotherContainsIt)
+{
+    const auto image = [this] {
+        QByteArray file;
+        EXPECT_TRUE(SaveRAChartImage(*project, {.name = "gas", .time = Monday, .buffer = &file}, false));
+        return file;
+    };
+    const QByteArray own = image();
+    std::vector<ResourceAnalysisInfo>& analyses = project->settings.analyses;
+    analyses.insert(analyses.begin(), {.name = "Gas 2", .windowTitle = "Kitchen"});
+    EXPECT_EQ(image(), own);
+}
+
 TEST_F(ConsumptionWindows, AutomaticReportsOfOneNameAreToldApart)
 {
     std::vector<RAReportInfo>& reports = project->settings.reports;
