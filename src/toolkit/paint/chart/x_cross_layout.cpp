@@ -45,7 +45,8 @@ void XCross::CalcLayout(QPainter& painter, Flags<ChartPart> parts)
 
     layout.plotLeft = outerRect.left + layout.axesShown * layout.axisColumnWidth;
     layout.plotWidth = std::max(outerRect.right - layout.plotLeft - layout.rightMargin, 1);
-    layout.extraDivisionWidth = flags.Has(ChartFlag::ExtraDivision) ? layout.plotWidth / std::max(x.divisions, 1) : 0;
+    layout.extraDivisionWidth =
+        flags.Has(ChartFlag::ExtraDivision) ? layout.plotWidth / (std::max(x.divisions, 1) + 1) : 0;
     layout.plotWidth -= layout.extraDivisionWidth;
     layout.plotBottom = outerRect.bottom - layout.bottomMargin;
 

@@ -52,6 +52,11 @@ protected:
     DialogDriver user;
 };
 
+bool IsRed(QRgb pixel)
+{
+    return qRed(pixel) == 255 && qGreen(pixel) <= 120 && qBlue(pixel) <= 120;
+}
+
 } // namespace
 
 TEST_F(ConsumptionWindows, TheMonitorStepsOverTheYearEndAndObeysItsLockAndRight)
@@ -108,8 +113,7 @@ TEST_F(ConsumptionWindows, TheChartHasBarsOfTheRightHeightInAnImageAndOnPaper)
     for (int x = 0, before = 0; x < image.width(); ++x) {
         int height = 0;
         for (int y = 0; y < image.height(); ++y)
-            height +=
-                qRed(image.pixel(x, y)) == 255 && qGreen(image.pixel(x, y)) <= 120 && qBlue(image.pixel(x, y)) <= 120;
+            height += IsRed(image.pixel(x, y));
         if (std::exchange(before, height) < 20 && height >= 20)
             heights.push_back(height);
     }
@@ -121,6 +125,20 @@ TEST_F(ConsumptionWindows, TheChartHasBarsOfTheRightHeightInAnImageAndOnPaper)
     EXPECT_THAT(
         PdfPages(printers.documents.at(0).file).join(u'\f').toStdString(),
         testing::AllOf(testing::HasSubstr("(CW1) Boiler Total: 2590.00 m3"), testing::HasSubstr("Mon Tue Wed")));
+}
+
+TEST_F(ConsumptionWindows, TwoBarsShareTheWholeChart)
+{
+    ResourceAnalysisInfo& analysis = project->settings.analyses[0];
+    analysis.range = RARange::Day;
+    analysis.interval = 12;
+    analysis.unit = RAUnit::Hours;
+    analysis.display.color = Rgb(255, 0, 0);
+    QByteArray file;
+    ASSERT_TRUE(SaveRAChartImage(*project, {.name = "Gas", .time = Monday, .buffer = &file}, false));
+    const QImage image = QImage::fromData(file);
+    for (const double place : {0.2, 0.4, 0.6, 0.9})
+        EXPECT_TRUE(IsRed(image.pixel(static_cast<int>(place * image.width()), image.height() / 2))) << place;
 }
 
 TEST_F(ConsumptionWindows, AnImageIsOfTheAnalysisWithThatNameThoughAnotherContainsIt)
