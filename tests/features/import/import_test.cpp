@@ -309,6 +309,7 @@ TEST_F(Import, AFailureLeavesTheSourceAndAFormerProject)
 {
     ASSERT_TRUE(Ascii(TwoScans));
     WriteTestFile(TestPath("Out.alm"), "old alarms");
+    WriteTestFile(TestPath("Out.radp"), "old consumption");
     EXPECT_FALSE(Ascii(""));
     EXPECT_FALSE(Ascii("nothing that looks like a scan;1;2\n"));
     EXPECT_FALSE(Ascii(">1;2\n3;4\n", {.startChar = '>', .useDateTime = false}));
@@ -328,6 +329,7 @@ TEST_F(Import, AFailureLeavesTheSourceAndAFormerProject)
 
     ASSERT_TRUE(Ascii(TwoScans));
     EXPECT_FALSE(QFile::exists(TestPath("Out.alm")));
+    EXPECT_FALSE(QFile::exists(TestPath("Out.radp")));
 }
 
 TEST_F(Import, SettingsHaveTheirStoredForm)

@@ -89,12 +89,14 @@ QStringList ListFollowUpFiles(const QString& path, bool includeSelf)
     return files;
 }
 
-void RemoveFollowUpFiles(const QString& path)
+void RemoveFollowUpFiles(const QString& path, const QString& kept)
 {
     if (IsRecordedElsewhere(path))
         return;
-    for (const QString& file : ListFollowUpFiles(path))
-        RemoveFile(file);
+    for (const QString& file : ListFollowUpFiles(path)) {
+        if (kept.isEmpty() || !IsSamePath(file, kept))
+            RemoveFile(file);
+    }
     // Consumption of data that are gone: the next project of this name would show it as its own.
     RemoveFile(ReplaceFileExtension(path, ".radp"));
 }

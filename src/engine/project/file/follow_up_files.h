@@ -30,8 +30,8 @@ private:
 /// thread.
 QStringList ListFollowUpFiles(const QString& path, bool includeSelf = false);
 
-/// Leaves the project file itself. Failures are ignored. Any thread.
-void RemoveFollowUpFiles(const QString& path);
+/// Leaves the project file itself, and the one at `kept`. Failures are ignored. Any thread.
+void RemoveFollowUpFiles(const QString& path, const QString& kept = {});
 /// Deletes the project file and all that belongs to it. Without `noQuestions` the user must own the project, a failure
 /// is shown and the path leaves the list of recent files.
 bool RemoveProjectFile(const QString& path, bool noQuestions);

@@ -229,10 +229,6 @@ bool ImportedProject::StoreData()
 /// The alarms, events and automatic files of a project that is replaced would pass for those of the new one.
 void ImportedProject::RemoveFormerFiles() const
 {
-    if (GetFileSize64(m_project->files.path) == 0)
-        return;
-    for (const QString& file : ListFollowUpFiles(m_project->files.path)) {
-        if (!IsSamePath(file, m_project->files.dataFile))
-            RemoveFile(file);
-    }
+    if (GetFileSize64(m_project->files.path) != 0)
+        RemoveFollowUpFiles(m_project->files.path, m_project->files.dataFile);
 }
