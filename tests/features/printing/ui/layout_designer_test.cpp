@@ -217,6 +217,9 @@ TEST_F(LayoutDesigner, PagesTakeTheirItemsAlong)
     Run(Undo);
     view.Tabs().MoveTab(2, 0);
     EXPECT_THAT(pages(), ElementsAre(1, 2, 3));
+    QTest::mouseClick(&view.Tabs(), Qt::LeftButton, {}, view.Tabs().tabRect(2).center());
+    EXPECT_EQ(editor.currentPage, 3);
+    EXPECT_EQ(frame.focusWidget(), &view.Canvas()) << "The next key is meant for the page.";
 }
 
 TEST_F(LayoutDesigner, ChangesAreNeverTakenForSaved)

@@ -12,7 +12,6 @@
 #include "features/printing/ui/designer/item_dialogs.h"
 #include "features/printing/ui/designer/layout_setup_dialog.h"
 #include "features/printing/ui/layout_selection.h"
-#include "toolkit/bars/drag_tab_ctrl.h"
 #include "toolkit/frames/mdi_frame.h"
 #include "toolkit/menus/command_ids.h"
 #include "toolkit/paint/di_bitmap.h"
@@ -37,7 +36,6 @@ bool HasFont(const LayoutItem& item)
 
 LayoutView::LayoutView() : m_canvas(new LayoutCanvas(m_editor, [this] { Refresh(); }))
 {
-    Tabs().setFocusPolicy(Qt::ClickFocus);
     Scroller().setWidgetResizable(true);
     SetCanvas(*m_canvas);
     HandleFileCommands();
