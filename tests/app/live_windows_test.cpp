@@ -705,6 +705,8 @@ TEST_F(LiveWindows, TheSettingsDialogAndDeletingKeepFileAndStartLayoutInStep)
     });
     ASSERT_TRUE(RunCommand(Cmd::WindowLayoutSettings));
     EXPECT_EQ(project.settings.onlineLayout.reference, "Day\t0");
+    // Its windows are replaced, and its settings stay.
+    Connected<WindowLayouts>().AddLayout(&project, "Day");
     ProjectWindowManager stored;
     ASSERT_TRUE(stored.Load(program.example.Path("Demo.pwm")));
     EXPECT_EQ(stored.layouts.at(0).closing, LayoutClosing::ProjectWindows);

@@ -493,12 +493,15 @@ private:
         return layout;
     }
 
-    /// In place of a layout of that name. One without windows is not kept.
-    void Add(const ListKey& key, const PWMLayoutInfo& layout)
+    /// In place of a layout of that name, whose settings stay. One without windows is not kept.
+    void Add(const ListKey& key, PWMLayoutInfo layout)
     {
         if (layout.windows.empty())
             return;
-        std::vector<PWMLayoutInfo>& layouts = LatestList(key).layouts;
+        ProjectWindowManager& list = LatestList(key);
+        if (const PWMLayoutInfo* replaced = list.FindLayout(layout.name, Qt::CaseInsensitive))
+            layout.closing = replaced->closing;
+        std::vector<PWMLayoutInfo>& layouts = list.layouts;
         std::erase_if(
             layouts, [&](const PWMLayoutInfo& old) { return old.name.compare(layout.name, Qt::CaseInsensitive) == 0; });
         layouts.insert(std::ranges::find(layouts, true, &PWMLayoutInfo::foreign), layout);
