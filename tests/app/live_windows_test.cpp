@@ -604,6 +604,7 @@ TEST_F(LiveWindows, EveryKindOfWindowComesBackAsItWasSaved)
     QApplication::processEvents();
     EXPECT_EQ(openWindows(), saved);
     EXPECT_THAT(user.shown, testing::Each(QString("Select display of alarms")));
+    EXPECT_TRUE(Connected<WindowLayouts>().GetLayoutGraphSettings(project, "all")) << "as typed for a printed frame";
 }
 
 TEST_F(LiveWindows, OfALayoutAwaitNoAnswerThatAnotherWindowNeeds)

@@ -231,9 +231,14 @@ public:
         const LayoutReference wanted = SplitLayoutReference(reference);
         // Print jobs know a second number for the common list. A batch's layouts are its project's own.
         const bool common = wanted.common || reference.endsWith("\t3");
-        const PWMLayoutInfo* layout = common ? nullptr : List(OwnList(project)).FindLayout(wanted.name);
-        if (!layout)
-            layout = List({Common}).FindLayout(wanted.name);
+        const PWMLayoutInfo* layout = nullptr;
+        // Users type the name into the frames of print layouts. One that fits exactly goes first, in whichever list.
+        for (const Qt::CaseSensitivity sensitivity : {Qt::CaseSensitive, Qt::CaseInsensitive}) {
+            if (!layout && !common)
+                layout = List(OwnList(project)).FindLayout(wanted.name, sensitivity);
+            if (!layout)
+                layout = List({Common}).FindLayout(wanted.name, sensitivity);
+        }
         if (!layout)
             return nullptr;
         const auto trend = std::ranges::find(layout->windows, WindowKind::Graph, &PWMBaseInfo::kind);
