@@ -44,7 +44,7 @@ protected:
     PrintJobQueue queue;
 };
 
-TEST_F(RecordedPrintouts, AStatisticCutsLongTextsBeforeItLeavesOutValues)
+TEST_F(RecordedPrintouts, AStatisticCutsLongTextsAndNarrowsItsLettersBeforeItLeavesOutValues)
 {
     ASSERT_TRUE(queue.QueueStatisticsPrintJob(*project, {}, {}, {}));
     const std::string plain = PrintNext().join(u'|').toStdString();
@@ -53,7 +53,7 @@ TEST_F(RecordedPrintouts, AStatisticCutsLongTextsBeforeItLeavesOutValues)
     ASSERT_TRUE(SaveLayout(TestPath("book.ply"), BookLayout()));
     ASSERT_TRUE(queue.QueueStatisticsPrintJob(*project, {.printLayout = TestPath("book.ply")}, {}, {}));
     const std::string framed = PrintNext().value(1).toStdString();
-    EXPECT_THAT(framed, AllOf(HasSubstr("Tag 2"), HasSubstr("Minimum"), HasSubstr("Unit"), Not(HasSubstr("MKT"))));
+    EXPECT_THAT(framed, AllOf(HasSubstr("Tag 2"), HasSubstr("Std deviation Unit"), Not(HasSubstr("MKT"))));
 }
 
 TEST_F(RecordedPrintouts, StatisticsOfSuccessivePeriodsCountEachScanOnce)

@@ -6,6 +6,7 @@
 #include "features/analysis/statistics/statistic_cells.h"
 #include "toolkit/paint/primitives.h"
 #include "toolkit/paint/qt_geometry.h"
+#include "toolkit/printing/paint/column_fitting.h"
 
 #include <algorithm>
 #include <ranges>
@@ -59,7 +60,7 @@ int StatisticTable::RowsIn(const QRect& area) const
     return std::max((area.height() - HeaderHeight()) / m_look.cell.height, 0);
 }
 
-std::vector<StatisticTable::PlacedColumn> StatisticTable::PlaceColumns(const QRect& area) const
+std::vector<StatisticTable::PlacedColumn> StatisticTable::MeasureColumns() const
 {
     const int extraCharacters = StatisticExtraCharacters(m_project);
     std::vector<PlacedColumn> columns;
@@ -69,6 +70,11 @@ std::vector<StatisticTable::PlacedColumn> StatisticTable::PlaceColumns(const QRe
         if (position == 0)
             position += m_look.skippedColumns;
     }
+    return columns;
+}
+
+void StatisticTable::PlaceColumns(std::vector<PlacedColumn>& columns, const QRect& area) const
+{
     if (m_look.onPaper)
         FitToPaper(columns, area.width());
 
@@ -82,32 +88,36 @@ std::vector<StatisticTable::PlacedColumn> StatisticTable::PlaceColumns(const QRe
         ++count;
     }
     columns.resize(count);
-    return columns;
+}
+
+int StatisticTable::WidthOf(const std::vector<PlacedColumn>& columns, bool withCutTexts) const
+{
+    const int narrowestText = NarrowestText * m_look.cell.width;
+    int total = 1;
+    for (const PlacedColumn& column : columns)
+        total += withCutTexts && IsText(column.id) ? std::min(column.width, narrowestText) : column.width;
+    return total;
 }
 
 /// Rather cuts texts than leaves out values, and rather leaves out values than their unit, which is the last column.
 void StatisticTable::FitToPaper(std::vector<PlacedColumn>& columns, int width) const
 {
-    const int narrowestText = NarrowestText * m_look.cell.width;
-    const auto excess = [&](bool withCutTexts) {
-        int total = 1 - width;
-        for (const PlacedColumn& column : columns)
-            total += withCutTexts && IsText(column.id) ? std::min(column.width, narrowestText) : column.width;
-        return total;
-    };
-    while (excess(true) > 0 && columns.size() > FewestColumns + 1)
+    while (WidthOf(columns, true) > width && columns.size() > FewestColumns + 1)
         columns.erase(columns.end() - 2);
     for (PlacedColumn& column : columns | std::views::reverse) {
         if (IsText(column.id))
-            column.width -= std::clamp(excess(false), 0, std::max(column.width - narrowestText, 0));
+            column.width -= std::clamp(WidthOf(columns, false) - width, 0,
+                                       std::max(column.width - NarrowestText * m_look.cell.width, 0));
     }
 }
 
-void StatisticTable::Draw(QPainter& painter, const QRect& area, std::span<const Channel* const> channels) const
+void StatisticTable::Draw(QPainter& painter, const QRect& place, std::span<const Channel* const> channels) const
 {
     const PainterState saved(painter);
-    painter.setClipRect(area);
-    const std::vector<PlacedColumn> columns = PlaceColumns(area);
+    painter.setClipRect(place);
+    std::vector<PlacedColumn> columns = MeasureColumns();
+    const QRect area = m_look.onPaper ? CondenseTable(painter, place, WidthOf(columns, true) + 1) : place;
+    PlaceColumns(columns, area);
     const int lineHeight = m_look.cell.height;
     const int titlesTop = area.top() + HeaderHeight() - lineHeight;
 

@@ -39,7 +39,9 @@ private:
     };
 
     int HeaderHeight() const;
-    std::vector<PlacedColumn> PlaceColumns(const QRect& area) const;
+    std::vector<PlacedColumn> MeasureColumns() const;
+    void PlaceColumns(std::vector<PlacedColumn>& columns, const QRect& area) const;
+    int WidthOf(const std::vector<PlacedColumn>& columns, bool withCutTexts) const;
     void FitToPaper(std::vector<PlacedColumn>& columns, int width) const;
     void DrawCell(QPainter& painter, const PlacedColumn& column, int top, const Channel& channel) const;
 
