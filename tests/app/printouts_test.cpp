@@ -140,6 +140,25 @@ TEST_F(Printouts, TheScriptBeforeAPrintoutDoesNotWaitForOneThatWaitsForThatPrint
     EXPECT_THAT(TheApp().Scripts().TakeScriptResult({}).toStdString(), testing::MatchesRegex("[0-9]{1,2}"));
 }
 
+TEST_F(Printouts, AScriptsListsHaveWhatHasJustHappenedAndIsNewerThanTheSavedData)
+{
+    ASSERT_TRUE(
+        QTest::qWaitFor([this] { return UpdateDataFileInfo(project), project.recorded.blockCount > 0; }, Patience));
+    ASSERT_EQ(ScriptAnswer("SimulateChannelAlarm 2, 1, 0\n"
+                           "While GetChannelAlarmStatus(2, 1) = 0\n"
+                           "Pause 10, 1\n"
+                           "Wend\n"
+                           "LogEvent Now, \"Door open\", 1\n"
+                           "PrintAlarms 0, 0, \"2\", \"\", 0\n"
+                           "PrintEvents Now - 1, 0, \"\", 0\n"
+                           "SetReturnString \"done\"\n"),
+              "done");
+    AwaitQueue();
+    ASSERT_EQ(printers.documents.size(), 2u);
+    EXPECT_THAT(PdfPages(printers.documents[0].file).at(0).toStdString(), HasSubstr("002:"));
+    EXPECT_THAT(PdfPages(printers.documents[1].file).at(0).toStdString(), HasSubstr("Door open"));
+}
+
 TEST_F(Printouts, TheValueWindowsFillABookWithEveryRowOnce)
 {
     project.settings.defaultPrintLayouts.fill(Saved(BookLayout(25, 40)));

@@ -179,15 +179,16 @@ GridInfo OwnAuditLines(const CProject& project)
     return MakeTable({}, {{"Time", 18}, {"User"}, {"Action"}, {"Comment"}}, rows);
 }
 
-GridInfo ReadEvents(CProject& project, TimeRange range)
+GridInfo ReadEvents(CProject& project, TimeRange range, ListEnd end)
 {
     std::vector<EventLogInfo> events;
-    ReadEventLog(project, true, range.first, range.last, &events);
+    ReadEventLog(project, true, range.first, end == ListEnd::Newest ? 0 : range.last, &events);
     QList<QStringList> rows;
     bool withUser = false;
     bool withId = false;
     for (const EventLogInfo& event : events) {
         rows.append({FormatDateTime(event.time), event.text, event.userName, event.userId});
+        range.last = std::max(range.last, event.time);
         withUser |= !event.userName.isEmpty();
         withId |= !event.userId.isEmpty();
     }
@@ -253,26 +254,29 @@ QStringList LinesAfter(const QStringList& lines, const QString& tag)
 } // namespace
 
 GridInfo MakeAlarmTable(const CProject& project, TimeRange range, const AlarmPrintOptions& options,
-                        const WorkPause& pause)
+                        const WorkPause& pause, ListEnd end)
 {
     const ChannelTextMap channels = CopyChannelTexts(project);
     LoggedChannels logged(project);
     AlarmHistory alarms;
     const QString file = GetAlarmFileName(project);
-    const AlarmFileCondition condition = ReadAlarms(file, alarms, range, pause);
+    const AlarmFileCondition condition =
+        ReadAlarms(file, alarms, {range.first, end == ListEnd::Newest ? 0 : range.last}, pause);
     if (condition.failed || condition.modified)
         WriteLogLine(Format("Printing the alarm list: %s is damaged or was modified", file));
     GridInfo table = options.reportType == AlarmReportType::Statistics
                          ? AlarmCounts(channels, logged, alarms, options)
                          : AlarmDetails(channels, logged, alarms, range.first, options, pause);
+    for (const AlarmHistoryListInfo& alarm : alarms)
+        range.last = std::max(range.last, alarm.startTime);
     table.title = RangeTitle(text::GridAlarms, range);
     return table;
 }
 
-GridInfo MakeEventTable(CProject& project, TimeRange range)
+GridInfo MakeEventTable(CProject& project, TimeRange range, ListEnd end)
 {
     GridInfo table;
-    DoLongWork("Printing...", BusyFlag::NoCancel, [&](const WorkReport&) { table = ReadEvents(project, range); });
+    DoLongWork("Printing...", BusyFlag::NoCancel, [&](const WorkReport&) { table = ReadEvents(project, range, end); });
     return table;
 }
 

@@ -8,10 +8,15 @@
 class CProject;
 struct ReportPrintSettings;
 
+enum class ListEnd {
+    OfRange,
+    Newest ///< with all that is newer than the range
+};
+
 /// The alarms of the range, or their count for each channel. Of the options, those for rows and columns apply.
 GridInfo MakeAlarmTable(const CProject& project, TimeRange range, const AlarmPrintOptions& options,
-                        const WorkPause& pause = {});
-GridInfo MakeEventTable(CProject& project, TimeRange range);
+                        const WorkPause& pause = {}, ListEnd end = ListEnd::OfRange);
+GridInfo MakeEventTable(CProject& project, TimeRange range, ListEnd end = ListEnd::OfRange);
 GridInfo MakeMessageTable(TimeRange range);
 /// With a project only its records. Nothing when they cannot be read, which is logged.
 std::optional<GridInfo> MakeAuditTrailTable(TimeRange range, const CProject* project);

@@ -153,9 +153,12 @@ void PrintReportJob(CProject& project, const ReportPrintJobInfo& job, const QStr
 
 void PrintAlarmListJob(CProject& project, const AlarmPrintOptions& options, TimeRange range, const QString& printId)
 {
+    const ListEnd end = range.last == 0 ? ListEnd::Newest : ListEnd::OfRange;
+    if (end == ListEnd::Newest)
+        range = CompleteRange(project, range, {});
     const GridPrintSheet sheet{options.printer,
                                ListName("Alarms", project),
-                               {MakeAlarmTable(project, range, options, PauseForWindows(&project))},
+                               {MakeAlarmTable(project, range, options, PauseForWindows(&project), end)},
                                range,
                                options.selectedChannels ? options.channels : AllChannelNumbers(project)};
     AnnouncePrintout(project, range, PrintoutCode::AlarmListJob);
@@ -166,10 +169,13 @@ void PrintAlarmListJob(CProject& project, const AlarmPrintOptions& options, Time
 void PrintEventsJob(CProject& project, TimeRange range, const QString& jobText, const QString& printId)
 {
     const JobText job(jobText);
+    const ListEnd end = range.last == 0 ? ListEnd::Newest : ListEnd::OfRange;
+    if (end == ListEnd::Newest)
+        range = CompleteRange(project, range, {});
     GridPrintSheet sheet{job.printer, ListName("Events", project), {}, range, AllChannelNumbers(project)};
     {
         const WorkForOthers unasked;
-        sheet.tables.push_back(MakeEventTable(project, range));
+        sheet.tables.push_back(MakeEventTable(project, range, end));
     }
     AnnouncePrintout(project, range, PrintoutCode::EventsJob);
     PrintGridSheet(&project, sheet, printId, LoadPageLayout(job.layoutFile, project, PrintLayoutSlot::EventLog).get());

@@ -84,11 +84,17 @@ bool PrintOfflineTrend(CProject& project, const QString& windowLayout, const QSt
     return PrintOfflineTrend2(project, {}, windowLayout, dataFile, pageLayout, flags);
 }
 
+/// An end of 0 stays open: what has just happened is newer than the saved data.
+TimeRange ListRange(const CProject& project, OleDate from, OleDate to)
+{
+    return {RangeOf(project, from, to).first, to.days == 0 ? 0 : to.Clock()};
+}
+
 /// The texts are the page layout and the printer.
 bool PrintAlarms(CProject& project, OleDate from, OleDate to, const QString& channels, const QString& texts, int flags)
 {
     constexpr int AsStatistics = 0x1;
-    const TimeRange range = RangeOf(project, from, to);
+    const TimeRange range = ListRange(project, from, to);
     const std::array<QString, 3> lines = SplitThreeLines(texts);
     ScheduledAlarmPrint print;
     AlarmPrintOptions& options = print.options;
@@ -106,7 +112,7 @@ bool PrintAlarms(CProject& project, OleDate from, OleDate to, const QString& cha
 
 bool PrintEvents(CProject& project, OleDate from, OleDate to, const QString& jobText, int)
 {
-    const TimeRange range = RangeOf(project, from, to);
+    const TimeRange range = ListRange(project, from, to);
     Queue().QueueEventsPrintJob(project, range.first, range.last, jobText);
     return true;
 }
