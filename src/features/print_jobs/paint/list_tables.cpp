@@ -192,9 +192,8 @@ GridInfo ReadEvents(CProject& project, TimeRange range, ListEnd end)
         withUser |= !event.userName.isEmpty();
         withId |= !event.userId.isEmpty();
     }
-    return MakeTable(
-        RangeTitle(text::EventsFrame, range),
-        {Fixed("Time", 20), {"Event", 20, 0, true, 80}, {"User", 10, 0, withUser}, {"User-ID", 10, 0, withId}}, rows);
+    return MakeTable(RangeTitle(text::EventsFrame, range),
+                     {Fixed("Time", 20), {"Event", 20}, {"User", 10, 0, withUser}, {"User-ID", 10, 0, withId}}, rows);
 }
 
 QStringList BreakText(QString text)
