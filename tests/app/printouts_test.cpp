@@ -149,13 +149,16 @@ TEST_F(Printouts, AScriptsListsHaveWhatHasJustHappenedAndIsNewerThanTheSavedData
                            "Pause 10, 1\n"
                            "Wend\n"
                            "LogEvent Now, \"Door open\", 1\n"
-                           "PrintAlarms 0, 0, \"2\", \"\", 0\n"
+                           "PrintAlarms 0, 0, \"2\", \"" +
+                           Saved(BookLayout()) +
+                           "\" & vbCrLf & \"Lab\", 0\n"
                            "PrintEvents Now - 1, 0, \"\", 0\n"
                            "SetReturnString \"done\"\n"),
               "done");
     AwaitQueue();
     ASSERT_EQ(printers.documents.size(), 2u);
-    EXPECT_THAT(PdfPages(printers.documents[0].file).at(0).toStdString(), HasSubstr("002:"));
+    EXPECT_THAT(ReadBook(printers.documents[0].file).toStdString(), HasSubstr("002:"));
+    EXPECT_EQ(printers.documents[0].printer, "Lab");
     EXPECT_THAT(PdfPages(printers.documents[1].file).at(0).toStdString(), HasSubstr("Door open"));
 }
 

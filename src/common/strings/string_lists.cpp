@@ -14,7 +14,7 @@ QStringList SplitString(QStringView text, QChar separator, bool keepEmptyLast, i
 
 std::array<QString, 3> SplitThreeLines(QStringView text)
 {
-    const QStringList lines = SplitString(text, '\n', true, 3);
+    const QStringList lines = SplitString(text.toString().remove('\r'), '\n', true, 3);
     return {lines[0], lines[1], lines[2]};
 }
 

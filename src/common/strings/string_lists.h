@@ -12,7 +12,7 @@
 
 /// An empty last item is dropped unless `keepEmptyLast`. Empty items fill the list up to `minimumCount`.
 QStringList SplitString(QStringView text, QChar separator, bool keepEmptyLast = false, int minimumCount = 0);
-/// The first three lines; missing ones are empty.
+/// The first three lines, which may end in CR LF; missing ones are empty.
 std::array<QString, 3> SplitThreeLines(QStringView text);
 /// Every item is followed by the separator, the last one only without `dropLast`.
 QString JoinStrings(const QStringList& items, QChar separator, bool dropLast);

@@ -148,9 +148,9 @@ bool ProjectCommand(TronCall& call)
             SwitchDAF(*project, call.Bytes("text"));
         break;
     case Code::SelectDAF:
-        return !project || SelectDAF(*project, SplitThreeLines(text)[0].remove('\r'));
+        return !project || SelectDAF(*project, SplitThreeLines(text)[0]);
     case Code::ShowLayout:
-        PostCommand({.code = MF_CMD_SHOW_LAYOUT, .text1 = SplitThreeLines(text)[0].remove('\r'), .projectGuid = guid});
+        PostCommand({.code = MF_CMD_SHOW_LAYOUT, .text1 = SplitThreeLines(text)[0], .projectGuid = guid});
         break;
     case Code::NextBlock:
         return !project || ApiOfflineNextBlock(LeadingInt(text));
