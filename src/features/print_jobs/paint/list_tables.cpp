@@ -31,6 +31,8 @@
 namespace {
 
 constexpr std::chrono::milliseconds WindowSlice{20};
+/// Upright paper has no room for a longer one beside the other columns, so it gets a row of its own.
+constexpr int LongestCommentBeside = 40;
 
 /// A column whose width follows from its texts.
 struct ListColumn {
@@ -150,11 +152,14 @@ GridInfo AlarmDetails(const ChannelTextMap& channels, LoggedChannels& logged, co
             continue;
         const auto channel = channels.find(number);
         const ChannelTexts texts = channel != channels.end() ? channel->second : ChannelTexts();
+        const bool isBeside = alarm.comment.size() <= LongestCommentBeside;
         const QString end = alarm.endTime != 0 ? " - " + FormatDateTime(alarm.endTime) : QString();
         rows.append(QStringList(FormatDateTime(alarm.startTime) + end)
                     << ChannelCells(alarm.channel, alarm.channelName, texts) << alarm.alarmName << alarm.message
                     << (alarm.ackTime != 0 ? FormatDateTime(alarm.ackTime) : QString()) << alarm.ackUser
-                    << alarm.ackUserId << alarm.comment);
+                    << alarm.ackUserId << (isBeside ? alarm.comment : QString()));
+        if (!isBeside)
+            rows.append({GridUnclippedMark + QString(8, u' ') + alarm.comment});
     }
     const bool withUsers = Users()->IsActive();
     std::vector<ListColumn> columns = ChannelColumns(options);

@@ -177,6 +177,20 @@ TEST_F(PrintJobs, ALongAlarmListKeepsTheTagsOfItsChannelsWhenAConfigurationIsApp
     EXPECT_EQ(pages.count("pump"), 0);
 }
 
+TEST_F(PrintJobs, AnAlarmListHasLongCommentsToTheirEndOnUprightPaper)
+{
+    const QString comment = QString("oven door ").repeated(9) + "closed";
+    AlarmLines lines;
+    for (const AlarmLineKind kind : {AlarmLineKind::Raised, AlarmLineKind::Comment})
+        FormatChannelValueLine(lines, project, project.channels[0], 0,
+                               {.kind = kind, .comment = comment, .eventTime = Start + 1});
+    SaveAlarms(project, lines, Start);
+    ASSERT_TRUE(queue.QueueAlarmListPrintJob(project, WholeList()));
+    PrintNext();
+    const QRect paper(0, 0, 595, 842);
+    EXPECT_THAT(PdfPages(printers.documents.back().file, paper).at(0).toStdString(), HasSubstr("closed"));
+}
+
 TEST_F(PrintJobs, AnAlarmListFindsTheAlarmsOfAChannelThatHadAnotherNumber)
 {
     project.channels[0].settings.tag = "boiler";
