@@ -234,7 +234,10 @@ std::optional<GridInfo> ReadAuditRecords(const AuditQuery& query, bool withCompu
     const auto records = ReadAuditTrail(query);
     if (!records)
         return std::nullopt;
-    const AuditTable audit = MakeAuditTable(*records, withComputer);
+    AuditTable audit = MakeAuditTable(*records, withComputer);
+    // The blank line below a record without details must not take a page of its own.
+    if (!audit.rows.empty() && audit.rows.back().join(QString()).trimmed().isEmpty())
+        audit.rows.pop_back();
     GridInfo table{RangeTitle(text::AuditTrailFrame, {query.from, query.to})};
     for (const int width : audit.columnWidths)
         table.columns.push_back({{}, width});
