@@ -336,6 +336,20 @@ TEST_F(LiveWindows, WhatStandsBesideTheValuesFollowsEveryChange)
     }
 }
 
+TEST_F(LiveWindows, TheTextWindowShowsAWhiteChannelsValueInBlack)
+{
+    ASSERT_TRUE(QTest::qWaitFor([this] { return project.run.scanCount > 1; }, 30000));
+    ASSERT_TRUE(RunCommand(Cmd::TextWindow));
+    TheDAManager().RemoveProject(project);
+    ASSERT_TRUE(RunCommand(TextView::UseChannelColor));
+    const auto shownIn = [this](Color color) {
+        project.channels[1].settings.color = color;
+        return Find(WindowKind::Text)->grab().toImage();
+    };
+    EXPECT_EQ(shownIn(Rgb(255, 255, 255)), shownIn(Rgb(0, 0, 0)));
+    EXPECT_NE(shownIn(Rgb(255, 0, 0)), shownIn(Rgb(0, 0, 0)));
+}
+
 TEST_F(LiveWindows, TheSelectorOfASoloWindowIsPaintedWithEachScanAsItsTagMayChange)
 {
     struct PaintWatch : QObject {

@@ -110,3 +110,17 @@ Color DarkenForContrast(Color color, double ratio)
         --hls.luminance;
     return color;
 }
+
+Color ShadeOnWhite(Color color)
+{
+    constexpr int NearlyWhite = 240;
+    constexpr int PaleFrom = 190;
+    constexpr double StrongContrast = 3.5;
+    constexpr double PaleContrast = 6;
+    if (std::min({RedOf(color), GreenOf(color), BlueOf(color)}) > NearlyWhite)
+        return Rgb(0, 0, 0);
+    // A pale colour would end as the strong one of its hue, which other curves may have.
+    const bool isPale = RgbToHls(color).luminance > PaleFrom;
+    return isPale ? DarkenForContrast(TransformHls(color, 0, -33), PaleContrast)
+                  : DarkenForContrast(color, StrongContrast);
+}

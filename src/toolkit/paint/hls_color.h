@@ -24,3 +24,5 @@ Color TransformHls(Color color, int luminancePercent, int saturationPercent);
 double ContrastRatio(Color first, Color second);
 /// The colour itself, or the lightest shade of it that has this contrast to white.
 Color DarkenForContrast(Color color, double ratio);
+/// For a curve or value that was chosen for a dark background: the colour itself, or a shade that can be read on white.
+Color ShadeOnWhite(Color color);

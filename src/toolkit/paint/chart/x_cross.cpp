@@ -37,18 +37,9 @@ void XCross::RemoveAllMarkers()
 
 Color XCross::PrintColor(Color color) const
 {
-    constexpr int NearlyWhite = 240;
-    constexpr int PaleFrom = 190;
-    constexpr double PaperContrast = 3.5;
-    constexpr double PaleContrast = 6;
     if (!printing)
         return color;
-    if (monochrome || std::min({RedOf(color), GreenOf(color), BlueOf(color)}) > NearlyWhite)
-        return Rgb(0, 0, 0);
-    // A pale colour would end as the strong one of its hue, which other curves may have.
-    const bool isPale = RgbToHls(color).luminance > PaleFrom;
-    return isPale ? DarkenForContrast(TransformHls(color, 0, -33), PaleContrast)
-                  : DarkenForContrast(color, PaperContrast);
+    return monochrome ? Rgb(0, 0, 0) : ShadeOnWhite(color);
 }
 
 void XCross::Draw(QPainter& painter, Flags<ChartPart> parts)

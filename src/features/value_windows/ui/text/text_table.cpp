@@ -7,6 +7,7 @@
 #include "engine/project/model/project.h"
 #include "engine/project/scan/history_buffers.h"
 #include "features/value_windows/ui/live/texts.h"
+#include "toolkit/paint/hls_color.h"
 #include "toolkit/paint/primitives.h"
 #include "toolkit/paint/qt_geometry.h"
 #include "toolkit/paint/shared_fonts.h"
@@ -219,7 +220,7 @@ bool TextTable::DrawValue(QPainter& painter, const Columns& columns, QPoint at, 
     const ScanChannelInfo info = scan.Value(0, channel.number - 1);
     const ValueText value = FormatValueOrStatus(info.value, info.status, columns.valueLength, channel.settings.decimals,
                                                 GetFormatFlags(channel) | ValueFormat::LeftAligned);
-    const Color plain = m_settings->useChannelColor ? channel.settings.color : m_settings->textColor;
+    const Color plain = m_settings->useChannelColor ? ShadeOnWhite(channel.settings.color) : m_settings->textColor;
     painter.setPen(ToQColor(GetStatusColor(channel, info.status, plain)));
     const int start = TextOutDecimalAligned(painter, at.x() + columns.point, at.y(), value.ToString());
     return start >= at.x() + columns.value - columns.character;
