@@ -1284,6 +1284,20 @@ TEST_F(RemoteLink, TheCompanionLoadsStartsAndWatchesAProjectOfTheService)
     EXPECT_EQ(service->Terminate(), 0);
 }
 
+TEST_F(RemoteLink, AClickOpensAProjectOfTheServiceAlsoAfterItWasClosed)
+{
+    StartService();
+    StartDesktop(server->keyFile);
+    auto& tree = *qobject_cast<QWidget*>(TheToolkitContext().mainFrame)->findChild<PVTree*>();
+    const auto nodes = [&tree] { return tree.findItems("Demo", Qt::MatchContains | Qt::MatchRecursive); };
+    ASSERT_TRUE(Soon([&] { return !nodes().empty(); }));
+    for (const char* time : {"first", "second"}) {
+        QTest::mouseClick(tree.viewport(), Qt::LeftButton, {}, tree.visualItemRect(nodes().front()).center());
+        ASSERT_TRUE(Soon([] { return View("server/Demo") != nullptr; })) << time;
+        ASSERT_TRUE(CloseProject(*View("server/Demo")));
+    }
+}
+
 TEST_F(RemoteLink, AProjectThatTheUserOpensHimselfIsInFrontThoughItWasToComeBackBehind)
 {
     StartService();

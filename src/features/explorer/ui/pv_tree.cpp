@@ -29,6 +29,7 @@
 #include "workbench/main/readiness.h"
 #include "workbench/texts.h"
 
+#include <QGuiApplication>
 #include <QKeyEvent>
 #include <QScopedValueRollback>
 
@@ -45,10 +46,15 @@ bool IsInputAllowed()
     return IsReadyForCommands() && !CommandLock::IsHeld();
 }
 
+bool IsOnlyInService(const PVTreeData& node)
+{
+    return node.serviceProject && !ProjectOfNode(node);
+}
+
 /// A project of the service is opened here first.
 std::shared_ptr<CProject> FindOrLoadProject(const PVTreeData& node)
 {
-    if (node.serviceProject && !ProjectOfNode(node))
+    if (IsOnlyInService(node))
         Connected<RemoteClient>().ZClientLoadOnlineProject(LocalServiceConnection, node.id);
     return ProjectOfNode(node);
 }
@@ -108,10 +114,7 @@ void PVTree::AddProjectCommands()
             }
         };
     };
-    const auto isOnlyInService = [this] {
-        const PVTreeData node = NodeOf(ContextItem());
-        return node.serviceProject && !ProjectOfNode(node);
-    };
+    const auto isOnlyInService = [this] { return IsOnlyInService(NodeOf(ContextItem())); };
     m_commands.Handle(ConfigureProject, run(Cmd::ProjectConfiguration), [this, isOnlyInService] {
         return isOnlyInService() ? NodeOf(ContextItem()).configurable : AllowsForProject(Cmd::ProjectConfiguration);
     });
@@ -219,11 +222,16 @@ void PVTree::OnSelChangingHook(QTreeWidgetItem* /*oldItem*/, QTreeWidgetItem* ne
 {
     if (updating || !IsInputAllowed())
         return;
-    const PVTreeData node = NodeOf(newItem);
-    if (!node.serviceProject || ProjectOfNode(node))
-        return ActivateProjectOfItem(newItem);
+    if (!IsOnlyInService(NodeOf(newItem)))
+        ActivateProjectOfItem(newItem);
+    else if (!QGuiApplication::mouseButtons()) // Else with the release, since opening a project would end a drag.
+        OpenServiceProject(newItem);
+}
+
+void PVTree::OpenServiceProject(QTreeWidgetItem* item)
+{
     // Later, since opening a project refreshes the tree that is in the middle of a selection.
-    PostToGuiThread(*this, [node] {
+    PostToGuiThread(*this, [node = NodeOf(item)] {
         if (const std::shared_ptr<CProject> project = FindOrLoadProject(node))
             Activate(*project);
     });
@@ -235,6 +243,16 @@ void PVTree::mousePressEvent(QMouseEvent* event)
     if (event->button() == Qt::LeftButton)
         ActivateProjectOfItem(ItemAtLabel(event->pos()));
     CDragDropTreeCtrl::mousePressEvent(event);
+}
+
+void PVTree::mouseReleaseEvent(QMouseEvent* event)
+{
+    const bool isClick = event->button() == Qt::LeftButton && !IsDragging() && IsInputAllowed();
+    CDragDropTreeCtrl::mouseReleaseEvent(event);
+    // One that is released elsewhere was a drag that the user has broken off.
+    QTreeWidgetItem* item = ItemAtLabel(event->pos());
+    if (isClick && item == currentItem() && IsOnlyInService(NodeOf(item)))
+        OpenServiceProject(item);
 }
 
 void PVTree::mouseDoubleClickEvent(QMouseEvent* event)

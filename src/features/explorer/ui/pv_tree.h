@@ -45,6 +45,7 @@ protected:
     void keyPressEvent(QKeyEvent* event) override;
     void mouseDoubleClickEvent(QMouseEvent* event) override;
     void mousePressEvent(QMouseEvent* event) override;
+    void mouseReleaseEvent(QMouseEvent* event) override;
 
 private:
     /// Null once it is gone.
@@ -55,6 +56,7 @@ private:
     bool AllowsForProject(CommandId mainCommand) const;
     void OnAddGroup();
     void OnCloseProject();
+    void OpenServiceProject(QTreeWidgetItem* item);
     void Remove(QTreeWidgetItem* item);
 
     CommandSet m_commands;
