@@ -29,6 +29,7 @@
 #include "engine/project/runtime/start_checks.h"
 #include "engine/project/runtime/texts.h"
 #include "engine/project/scan/history_buffers.h"
+#include "engine/project/thermal/image_file_names.h"
 #include "engine/settings/messages/messages.h"
 #include "engine/settings/program/settings.h"
 #include "engine/settings/startup/startup_settings.h"
@@ -305,7 +306,9 @@ bool TakeDeviceData(CProject& project, int device)
 
 bool CheckDeviceSettings(CProject& project)
 {
-    if (project.run.kind.Has(RunKind::Reference))
+    // Images may be left without their data, and the new ones would follow them.
+    const bool isEmpty = !project.HasRecordedData() && ListIRImageFiles(project.files.dataFile).isEmpty();
+    if (project.run.kind.Has(RunKind::Reference) || isEmpty)
         return true;
     for (const ScanDeviceEntry& entry : project.scanDevices) {
         if (entry.use == ScanDeviceUse::None || entry.identification.isEmpty() ||
