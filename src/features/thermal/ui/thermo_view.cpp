@@ -242,7 +242,9 @@ void ThermoView::UpdateExtent()
 ThermalWindowSettings ThermoView::CurrentSettings() const
 {
     const ThermoViewSettings& record = Record();
-    return {.source = viewKind == WindowKind::ThermalReplay ? GetFileNameOfPath(record.sourcePath) : record.deviceName,
+    // The file of the only camera, and one that holds the images of several, do not tell whose window it is.
+    const QString file = GetFileNameOfPath(record.sourcePath);
+    return {.source = GetFileBaseName(file).endsWith(record.deviceName) ? file : record.deviceName,
             .locked = m_locked,
             .zoom = m_canvas->renderer.zoom,
             .scaleMin = record.scaleMin,

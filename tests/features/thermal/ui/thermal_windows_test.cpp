@@ -341,6 +341,31 @@ TEST_F(ThermalWindows, RecordedImagesAreShownWithoutTheirCamera)
     EXPECT_NEAR(shown(*plate), 30, 1e-3);
 }
 
+TEST_F(ThermalWindows, ALayoutTellsACameraFromAFieldOfPoints)
+{
+    const int field = engine.devices.Add(DeviceType::DV2D);
+    SendDeviceCommand(DEV_CMD_SET_DEFAULTS, field);
+    DV2DSettings& settings = DV2DDriver::SettingsOf(GetDevice(field));
+    settings.matrixM = settings.matrixN = 2;
+    settings.inputs.assign(4, {GetDevice(meter.Index()).Id(), "1"});
+    SendDeviceCommand(DEV_CMD_GET_CHANNEL_NAMES, field);
+    const std::shared_ptr<CProject> oven = engine.MakeProject(camera, "Oven");
+    for (const int device : {field, meter.Index()})
+        AddDeviceChannels(*oven, device);
+    Start(*oven);
+    engine.Stop(*oven);
+    TheSaveManager().Drain();
+    for (const int device : {camera, field}) {
+        const DeviceId id = GetDevice(device).Id();
+        const auto& chosen = Open<ReplayView>(
+            {.kind = WindowKind::ThermalReplay, .project = oven, .parameters = RecordedImagesRequest{id}});
+        const LiveWindowOptions<ThermalWindowSettings> layout{.settings = chosen.CurrentSettings()};
+        const auto& again =
+            Open<ReplayView>({.kind = WindowKind::ThermalReplay, .project = oven, .parameters = layout});
+        EXPECT_EQ(again.Record().deviceName, GetDevice(device).name);
+    }
+}
+
 TEST_F(ThermalWindows, AFieldOfPointsIsComputedAgainWithANewAverage)
 {
     const int field = engine.devices.Add(DeviceType::DV2D);
