@@ -107,7 +107,7 @@ double ThermoViewSettings::AxisToPixel(double value, ThermalAxis axis) const
     const AxisRange range = RangeOf(*this, axis);
     if (!HasUserAxes(*this) || range.first == range.last)
         return value;
-    return (value - range.first) / (range.last - range.first) * (range.pixels - 1);
+    return (value - range.first) / (range.last - range.first) * range.pixels - 1;
 }
 
 int FramesPerTenSeconds(double interval)

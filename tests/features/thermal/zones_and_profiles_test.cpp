@@ -64,6 +64,21 @@ TEST(ZoneEditing, TypedNumbersStayInTheImageAndKeepTheEndsInOrder)
     EXPECT_EQ(std::pair(zone.x2, zone.y2), std::pair(30.0f, 5.0f));
 }
 
+TEST(ZoneEditing, ScaledNumbersStayAsTyped)
+{
+    ThermoViewSettings image = Image(100, 50);
+    image.imageFlags.Set(ThermalImageFlag::UserAxes);
+    image.yAxisFirst = 100;
+    image.yAxisLast = 200;
+    ZoneInfo zone;
+    zone.SetRect(0, 0, 99, 49);
+    for (const auto& [field, value] : {std::pair(ZoneField::X1, 2.5), {ZoneField::X2, 10}, {ZoneField::Y2, 140}}) {
+        SetZoneField(image, zone, field, value);
+        EXPECT_NEAR(ZoneFieldValue(image, zone, field), value, 1e-4);
+    }
+    EXPECT_EQ(std::pair(zone.x1, zone.y2), std::pair(24.0f, 30.0f));
+}
+
 TEST(Profiles, FollowTheirLineWithoutIgnoredPixels)
 {
     ThermoViewSettings image = Image(10, 4);

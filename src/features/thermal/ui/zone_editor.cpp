@@ -150,7 +150,8 @@ protected:
     {
         ZoneInfo* zone = ZoneOf(row);
         const std::optional<ZoneField> field = FieldOf(Kind(column));
-        if (!zone || !field)
+        // Its two decimals would move a zone that nobody has changed.
+        if (!zone || !field || text == NumberText(*zone, *field))
             return false;
         bool isNumber = false;
         const double typed = ParseFloatValue(text, &isNumber);

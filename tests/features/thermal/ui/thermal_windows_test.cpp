@@ -144,6 +144,9 @@ TEST_F(ThermalWindows, ZonesDrawnOnTheImageBecomeTheCamerasChannels)
     constexpr int X1 = 4, ComputationColumn = 2;
     TypeIntoCell(list, 1, X1, "12,5");
     EXPECT_EQ(view.Record().zones[1].x1, 12.5f);
+    view.Record().zones[1].x1 = 12.345f;
+    TypeIntoCell(list, 1, X1, "12.35"); // as it stands there
+    EXPECT_EQ(view.Record().zones[1].x1, 12.345f);
     TypeIntoCell(list, 1, X1, "left");
     EXPECT_EQ(user.beeps, 1);
     EXPECT_EQ(list.GetCellText(1, X1), "12");
