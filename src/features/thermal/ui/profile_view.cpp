@@ -280,7 +280,7 @@ bool HasLineZones(const CProject& project)
 
 void OpenZoneProfiles(CProject& project, std::optional<int> device)
 {
-    ProfileSettings profile;
+    ProfileSettings profile{.scaling = ProfileScaling::Automatic};
     std::optional<float> low, high;
     for (const auto& [camera, zone] : SelectThermalZones(project, device)) {
         ThermoViewSettings image;
