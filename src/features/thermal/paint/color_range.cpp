@@ -35,6 +35,7 @@ void RoundLimits(float& minimum, float& maximum)
         minimum = RoundDownToTen(minimum);
         maximum = RoundUpToTen(maximum);
     }
+    maximum += 0.0f; // no "-0"
     if (minimum == maximum)
         maximum += 1;
 }

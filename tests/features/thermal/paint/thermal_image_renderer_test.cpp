@@ -1,5 +1,6 @@
 #include "features/thermal/paint/thermal_image_renderer.h"
 
+#include "common/numbers/number_text.h"
 #include "features/thermal/paint/profile_chart.h"
 #include "toolkit/paint/qt_geometry.h"
 
@@ -56,7 +57,8 @@ TEST(ThermalImage, TheColorScaleFollowsTheImage)
     };
     for (const auto& [pixels, flags, low, high] :
          {Case{{21.3f, 87.6f}, AutomaticScaling, 20, 90}, Case{{20, 20}, AutomaticScaling, 10, 30},
-          Case{{-15, -3}, AutomaticScaling, -20, 0}, Case{{20.02f, 20.61f}, AutomaticScaling, 20, 20.7f},
+          Case{{-15, -3}, AutomaticScaling, -20, 0}, Case{{-25, -12}, AutomaticScaling, -30, 0},
+          Case{{-0.65f, -0.1f}, AutomaticScaling, -0.7f, 0}, Case{{20.02f, 20.61f}, AutomaticScaling, 20, 20.7f},
           Case{{20, 7000}, AutomaticScaling, 10, 30}, Case{{40, 60}, ScaleAroundAverage, 40, 60}}) {
         ThermoImageRenderer renderer = Renderer(2, 1, pixels, PixelFormat::Celsius);
         renderer.record.displayFlags = flags | FitToWindow;
@@ -64,6 +66,7 @@ TEST(ThermalImage, TheColorScaleFollowsTheImage)
         Draw(renderer);
         EXPECT_NEAR(renderer.record.scaleMin, low, 1e-4) << pixels[0];
         EXPECT_NEAR(renderer.record.scaleMax, high, 1e-4) << pixels[0];
+        EXPECT_NE(FloatToString(renderer.record.scaleMax), "-0") << pixels[0];
     }
 
     ThermoImageRenderer held = Renderer<float>(2, 1, {20, 40}, PixelFormat::Celsius);
