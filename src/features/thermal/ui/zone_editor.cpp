@@ -361,14 +361,19 @@ void ZoneEditor::EditZoneComputation(int zone)
         Zones().at(static_cast<std::size_t>(zone)) = edited;
 }
 
+bool ZoneEditor::IsOnLine(const ZoneInfo& zone, QPoint point) const
+{
+    CLineTracker line;
+    line.line = m_canvas.renderer.ZoneScreenLine(zone);
+    return line.HitTest(point) != CLineTracker::Part::Nothing;
+}
+
 int ZoneEditor::FindZoneAt(QPoint point) const
 {
     for (int zone = 0; zone < std::ssize(Zones()); ++zone) {
         const ZoneInfo& info = Zones()[static_cast<std::size_t>(zone)];
         if (info.kind == ZoneKind::Line) {
-            CLineTracker line;
-            line.line = m_canvas.renderer.ZoneScreenLine(info);
-            if (line.HitTest(point) != CLineTracker::Part::Nothing)
+            if (IsOnLine(info, point))
                 return zone;
         } else {
             const Rect rect = m_canvas.renderer.ZoneScreenRect(info);
@@ -430,8 +435,9 @@ void ZoneEditor::OnMousePress(QPoint point)
         return;
     // A click within the selected zone keeps it, also below another.
     const ZoneInfo* selected = Selected();
-    const bool keeps = selected && selected->kind != ZoneKind::Line &&
-                       HitZoneFrame(m_canvas.renderer.ZoneScreenRect(*selected), point);
+    const bool keeps = selected && (selected->kind == ZoneKind::Line
+                                        ? IsOnLine(*selected, point)
+                                        : HitZoneFrame(m_canvas.renderer.ZoneScreenRect(*selected), point).has_value());
     const int hit = keeps ? m_selected : FindZoneAt(point);
     Select(hit);
     if (hit < 0)

@@ -76,6 +76,7 @@ private:
     void ZonesChanged();
     void DrawNewLine(QPoint point);
     bool TrackLine(int zone, QPoint point);
+    bool IsOnLine(const ZoneInfo& zone, QPoint point) const;
     int FindZoneAt(QPoint point) const;
 
     ImageCanvas& m_canvas;

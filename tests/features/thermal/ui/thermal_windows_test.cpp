@@ -158,6 +158,10 @@ TEST_F(ThermalWindows, ZonesDrawnOnTheImageBecomeTheCamerasChannels)
     QTest::mousePress(&canvas, Qt::LeftButton, {}, {image.left + 20, image.top + 20});
     ASSERT_THAT(view.Record().zones, SizeIs(3));
     EXPECT_EQ(view.Record().zones[2].kind, ZoneKind::Line);
+    const float start = view.Record().zones[2].y1;
+    ThenDragTo(canvas, {image.left + 85, image.top + 80}); // by its middle, above the zone of the whole image
+    QTest::mousePress(&canvas, Qt::LeftButton, {}, {image.left + 85, image.top + 40});
+    EXPECT_GT(view.Record().zones[2].y1, start + 1);
     EXPECT_THAT(Settings().zones, SizeIs(1));
 
     Run(view, ThermoView::ShowProfiles);
