@@ -176,11 +176,13 @@ TEST_F(ScreensJourney, EveryKindOfItemIsPlacedAndSaved)
             Type(text, ItemDialog::IdLeft, "12.9");
             Click(text, DialogSWEditorText::IdDynamic);
             auto& list = Control<XListCtrl>(text, ItemDialog::IdList);
-            for (const char* entry : {"High", "Low"}) {
-                Click(text, ItemDialog::IdAdd);
-                TypeIntoCell(list, list.GetItemCount() - 1, 2, entry);
-            }
+            Click(text, ItemDialog::IdAdd);
+            Click(text, ItemDialog::IdAdd);
             TypeIntoCell(list, 0, 1, "5");
+            TypeIntoCell(list, 0, 2, "High");
+            TypeIntoCell(list, 1, 2, "Low");
+            Click(text, ItemDialog::IdAdd);
+            TypeIntoCell(list, 2, 2, "Higher");
             Confirm(text);
         })
         .OnMessage("Invalid input!");
@@ -245,7 +247,7 @@ TEST_F(ScreensJourney, EveryKindOfItemIsPlacedAndSaved)
     ASSERT_EQ(saved.items.size(), 13u);
     EXPECT_THAT(saved.pages, ElementsAre(SWPageInfo{"Title"}, SWPageInfo{"Details"}));
     EXPECT_EQ(saved.items[0].left, 12);
-    EXPECT_THAT(saved.items[0].strings, ElementsAre("Low", "High"));
+    EXPECT_THAT(saved.items[0].strings, ElementsAre("Low", "High", "Higher"));
     EXPECT_EQ(ItemRect(saved.items[1]), QRect(100, 10, 30, 30));
     EXPECT_EQ(saved.items[3].accessGroups, 253);
     EXPECT_EQ(ItemLine(saved.items[8]), QLine(780, 60, 730, 30));

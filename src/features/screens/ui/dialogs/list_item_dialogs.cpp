@@ -36,7 +36,11 @@ Form ListItemDialog::AddList(Form form, ItemListCtrl* list, const UiText& add, i
         list->DeleteCheckedEntries();
     });
     buttons.Stretch();
-    AddExchange([list] { list->Rebuild(); }, [list] { list->CommitEdit(); });
+    AddExchange([list] { list->Rebuild(); },
+                [list] {
+                    list->CommitEdit();
+                    list->Rebuild();
+                });
     return area;
 }
 

@@ -120,6 +120,7 @@ void SWValueListCtrl::FillRow(int row)
 
 void SWValueListCtrl::AddEntry()
 {
+    PrepareEntries(); // The new one begins with the highest value, so that it stays the last.
     m_item.thresholds.push_back(m_item.thresholds.empty() ? FirstValue : m_item.thresholds.back());
     if (m_item.type == SWItemType::Led)
         m_item.colors.push_back(m_item.colors.back());
@@ -143,10 +144,10 @@ bool SWValueListCtrl::OnCellEditEnd(int row, int column, QString& text)
     }
     bool isNumber = false;
     const auto value = static_cast<float>(ParseFloatValue(text, &isNumber));
-    if (isNumber && text != FloatToString(m_item.thresholds[row])) {
+    if (isNumber && text != FloatToString(m_item.thresholds[row]))
         m_item.thresholds[row] = value;
-        Rebuild();
-    }
+    // Not sorted yet: the next key or click is meant for this row.
+    FillRow(row);
     return false;
 }
 
