@@ -195,10 +195,15 @@ TEST_F(ScreensJourney, EveryKindOfItemIsPlacedAndSaved)
     });
     Place(Cmd::EditorAddLed, {103, 8});
     user.OnDialog([&](QWidget& pictures) {
-        Type(pictures, DialogSWEditorMultiBitmap::IdStandardFile, green);
-        Type(pictures, DialogSWEditorMultiBitmap::IdAlarmFile, green);
-        Confirm(pictures);
-    });
+            Type(pictures, DialogSWEditorMultiBitmap::IdStandardFile, green);
+            Type(pictures, DialogSWEditorMultiBitmap::IdAlarmFile, "gren.png");
+            Confirm(pictures);
+        })
+        .OnMessage("Cannot open file:\ngren.png")
+        .OnDialog([&](QWidget& pictures) {
+            Type(pictures, DialogSWEditorMultiBitmap::IdAlarmFile, green);
+            Confirm(pictures);
+        });
     Place(Cmd::EditorAddMultiBitmap, {200, 10});
     user.OnDialog([](QWidget& button) {
             Type(button, ItemDialog::IdText, "Go");

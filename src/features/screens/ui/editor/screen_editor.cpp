@@ -226,17 +226,21 @@ void ScreenEditor::ConfigureItem()
 bool ScreenEditor::EditItem(SWItemInfo& item)
 {
     const SWPicture picture = item.type == SWItemType::Bitmap ? m_builder->PictureOf(item) : nullptr;
-    const std::unique_ptr<ItemDialog> dialog = MakeItemDialog(
-        item, {*m_project, m_editor.Design().pages, picture ? std::optional(picture->Aspect()) : std::nullopt});
-    if (!dialog || dialog->DoModal() != IdOk)
-        return false;
-    SWItemInfo edited = dialog->Item();
-    KeepEmbeddedFiles(edited, item);
+    const ItemContext context{*m_project, m_editor.Design().pages,
+                              picture ? std::optional(picture->Aspect()) : std::nullopt};
     const bool needsFiles = item.type == SWItemType::MultiBitmap || item.type == SWItemType::Video;
-    if (const std::optional<QString> missing = needsFiles ? FindMissingFile(edited) : std::nullopt) {
-        ServiceMessageText(Format("%s:\n%s", text::CannotOpenFile, *missing));
-        return false;
-    }
+    SWItemInfo edited = item;
+    std::optional<QString> missing;
+    do {
+        const std::unique_ptr<ItemDialog> dialog = MakeItemDialog(edited, context);
+        if (!dialog || dialog->DoModal() != IdOk)
+            return false;
+        edited = dialog->Item();
+        KeepEmbeddedFiles(edited, item);
+        missing = needsFiles ? FindMissingFile(edited) : std::nullopt;
+        if (missing)
+            ServiceMessageText(Format("%s:\n%s", text::CannotOpenFile, *missing));
+    } while (missing);
     if (edited.type == SWItemType::Text)
         FitTextItemSize(edited);
     item = std::move(edited);
