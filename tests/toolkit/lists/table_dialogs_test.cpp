@@ -112,7 +112,7 @@ TEST(SettingTable, ExportsLinesAndImportsAtMostAThousand)
     DialogDriver user;
     ScriptedPrompts answers;
     answers.files = {{TestPath("texts.txt")}, {TestPath("texts.txt")}};
-    SettingTable table{.first = {{"a", "ä", "Θ"}}, .maxImportLength = 4};
+    SettingTable table{.first = {{"a", "ä", "Θ"}}, .second = SettingTable::Column{}, .maxImportLength = 4};
     user.OnDialog([&](QWidget& dialog) {
         Click(dialog, Table::IdExport);
         const QByteArray exported = ReadTestFile(TestPath("texts.txt"));
@@ -121,6 +121,7 @@ TEST(SettingTable, ExportsLinesAndImportsAtMostAThousand)
                       "abcdef\r\n\xF6\n" + exported.sliced(6) + QByteArray("z\r\n").repeated(1200));
         answers.inputs = {"2"};
         Click(dialog, Table::IdImport);
+        EXPECT_TRUE(Control<XListCtrl>(dialog, Table::IdList).GetCellInfo(1, 2)->editable);
         Click(dialog, IdOk);
     });
     RunSettingTable(table);

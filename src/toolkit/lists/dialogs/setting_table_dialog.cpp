@@ -204,7 +204,10 @@ void DialogSettingTable::OnImport()
     for (const QString& line : ImportedLines(*content)) {
         InsertNumberedRow(row);
         m_list->SetRowData(row, FormerRow::Unknown);
-        SetValueCell(*m_list, row++, FirstColumn, {}, line.left(m_table.maxImportLength));
+        SetValueCell(*m_list, row, FirstColumn, {}, line.left(m_table.maxImportLength));
+        if (m_table.second)
+            SetValueCell(*m_list, row, SecondColumn, m_table.second->choices, {});
+        ++row;
     }
     Renumber();
 }
