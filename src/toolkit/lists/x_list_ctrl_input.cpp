@@ -138,6 +138,9 @@ bool XListCtrl::Navigate(QKeyEvent& event)
     case Qt::Key_End:
         QTableView::keyPressEvent(&event);
         event.accept();
+        // Copying takes the cell that has the frame.
+        m_clickedRow = currentIndex().row();
+        m_clickedColumn = currentIndex().column();
         return true;
     case Qt::Key_Space:
     case Qt::Key_F2:

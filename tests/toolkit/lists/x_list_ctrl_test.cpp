@@ -266,6 +266,8 @@ TEST(XListCtrl, KeysMoveOnlyWithKeyboardNavigation)
 
     list.keyboardNavigation = true;
     QTest::keyClick(&list, Qt::Key_Down);
+    QTest::keyClick(&list, Qt::Key_C, Qt::ControlModifier);
+    EXPECT_EQ(QApplication::clipboard()->text(), "r1c0");
     QTest::keyClick(&list, Qt::Key_Space);
     EXPECT_THAT(list.events, ElementsAre("check 1 0 1"));
 }
