@@ -229,7 +229,7 @@ void XListCtrl::DeleteAllRowsAndData()
 {
     selectionModel()->clear();
     m_model->RemoveAllRows();
-    m_clickedRow = m_clickedColumn = -1;
+    m_clickedRow = -1;
     CloseEditorsOfDeletedRow();
 }
 

@@ -118,8 +118,10 @@ void XListCtrl::keyPressEvent(QKeyEvent* event)
 
     const bool control = event->modifiers().testFlag(Qt::ControlModifier);
     if (control && (event->key() == Qt::Key_C || event->key() == Qt::Key_Insert)) {
-        if (GetCellInfo(m_clickedRow, m_clickedColumn))
-            SetClipboardText(WithoutAlignMarks(GetCellText(m_clickedRow, m_clickedColumn)));
+        // Sorting or a new entry may have moved the row that the user sees highlighted.
+        const int row = highlightSelection && !IsRowSelected(m_clickedRow) ? GetFirstSelectedRow() : m_clickedRow;
+        if (GetCellInfo(row, m_clickedColumn))
+            SetClipboardText(WithoutAlignMarks(GetCellText(row, m_clickedColumn)));
     } else if (!keyboardNavigation || !Navigate(*event)) {
         event->ignore(); // Enter and Escape belong to the dialog.
     }

@@ -387,3 +387,20 @@ TEST(XListCtrl, RecordsAndSelectionMoveWithTheirRows)
     list.DeleteRow(2);
     EXPECT_THAT(list.GetSelectedRows(), ElementsAre(2));
 }
+
+TEST(XListCtrl, CopiesFromTheHighlightedRowWhereverItHasMoved)
+{
+    RecordingList list;
+    list.highlightSelection = true;
+    list.Click(0, 1);
+    list.SortRowsByText(0, Qt::DescendingOrder);
+    QTest::keyClick(&list, Qt::Key_C, Qt::ControlModifier);
+    EXPECT_EQ(QApplication::clipboard()->text(), "r0c1");
+
+    list.DeleteAllRowsAndData(); // A log is filled again when it has grown.
+    list.AddRow({"new", "newer"});
+    list.AddRow({"old", "older"});
+    list.SelectRow(1);
+    QTest::keyClick(&list, Qt::Key_C, Qt::ControlModifier);
+    EXPECT_EQ(QApplication::clipboard()->text(), "older");
+}
