@@ -100,14 +100,8 @@ void MakeWorkingCopy(ConfigSession& session)
 void BeginWorkingCopy(ConfigSession& session)
 {
     CProject& document = *session.document;
-    const ProjectOrigin origin = document.settings.origin;
-    const bool received = origin == ProjectOrigin::ReceivedFile;
-    const bool fromBatch = origin == ProjectOrigin::BatchFile;
-    session.mayEditBase = !received && !fromBatch && CheckUserRight(Right::BaseSettings, &document);
-    session.mayEditView =
-        !received && (fromBatch || session.mayEditBase || CheckUserRight(Right::ViewSettings, &document));
-
     session.editingCopy = true;
+    UpdateEditRights(session);
     // Else the save takes them.
     if (!IsDriveLate(document.files.path))
         TakeStoredChanges(document);
@@ -265,6 +259,19 @@ void ReleaseConfigLock(CProject& document)
         Connected<RemoteCommands>().ZClientUnlockProject(document, ServerLock::Release);
     else
         document.edit.configOpenTime = 0;
+}
+
+void UpdateEditRights(ConfigSession& session)
+{
+    if (!session.editingCopy)
+        return;
+    const CProject& document = *session.document;
+    const ProjectOrigin origin = document.settings.origin;
+    const bool received = origin == ProjectOrigin::ReceivedFile;
+    const bool fromBatch = origin == ProjectOrigin::BatchFile;
+    session.mayEditBase = !received && !fromBatch && CheckUserRight(Right::BaseSettings, &document);
+    session.mayEditView =
+        !received && (fromBatch || session.mayEditBase || CheckUserRight(Right::ViewSettings, &document));
 }
 
 std::shared_ptr<ConfigSession> OpenConfigSession(CProject& document)

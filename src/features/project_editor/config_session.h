@@ -101,6 +101,8 @@ void ReleaseConfigLock(CProject& document);
 /// Decides the rights and makes the working copy, and takes over the lock that the caller has taken. Null when the
 /// project's server does not answer.
 std::shared_ptr<ConfigSession> OpenConfigSession(CProject& document);
+/// Decides them again for whoever is logged in now. A new project is anybody's.
+void UpdateEditRights(ConfigSession& session);
 /// Once a minute.
 void KeepConfigLockAlive(ConfigSession& session);
 /// Whether the session may end. With `ask`, unsaved changes are put to the user.

@@ -154,7 +154,6 @@ bool ConfigView::OnCloseQuery(bool byProgram)
 QHBoxLayout* ConfigView::MakeTopBand()
 {
     ScanChoices& scan = m_session->scan;
-    const bool editable = m_session->mayEditBase;
     auto* band = new QHBoxLayout;
     AddLabel(*band, text::GridSampleRate);
     m_sampleRate = new XEdit;
@@ -162,7 +161,6 @@ QHBoxLayout* ConfigView::MakeTopBand()
     m_sampleRate->SetWidthInCharacters(SampleRateLength);
     m_sampleRate->LimitText(SampleRateLength);
     m_sampleRate->setText(scan.sampleRate);
-    m_sampleRate->setEnabled(editable);
     connect(m_sampleRate, &QLineEdit::textChanged, this, [this, &scan](const QString& typed) {
         scan.sampleRate = typed;
         m_session->SetModified();
@@ -173,16 +171,14 @@ QHBoxLayout* ConfigView::MakeTopBand()
             scan.unit = Units.at(index);
             m_session->SetModified();
         });
-    m_timeUnit->setEnabled(editable);
 
     if (Settings()->projects.showSaveMode) {
-        const CProject& document = *m_session->document;
         const QStringList modes{LoadResourceText(text::GridStandard), LoadResourceText(text::GridIndex)};
         AddLabel(*band, text::GridSaveMode);
         AddList(*band, IdSaveMode, modes, static_cast<int>(scan.saveMode), [this, &scan](int index) {
             scan.saveMode = static_cast<SaveMode>(index);
             m_session->SetModified();
-        })->setEnabled(editable && !document.HasRecordedData() && !document.IsMeasuring());
+        });
     }
     if (const std::vector<DeviceId>& triggers = m_session->triggerChoices; !triggers.empty()) {
         QStringList names{LoadResourceText(text::Off)};
@@ -192,7 +188,7 @@ QHBoxLayout* ConfigView::MakeTopBand()
         AddList(*band, IdTrigger, names, IndexIn(triggers, scan.trigger) + 1, [this, &scan, &triggers](int index) {
             scan.trigger = index > 0 ? triggers[index - 1] : DeviceId{};
             m_session->SetModified();
-        })->setEnabled(editable);
+        });
     }
     band->addStretch(1);
     return band;
@@ -249,6 +245,11 @@ void ConfigView::UpdateButtons()
     show(IdAddSeveral, session.mayEditBase && !options.Has(ControlOption::HideAddSeveral));
     show(IdDelete, session.mayEditBase && !options.Has(ControlOption::HideDelete) && !audited);
     show(IdDiscard, !options.Has(ControlOption::HideCancel));
+    const bool measured = session.document->HasRecordedData() || session.document->IsMeasuring();
+    for (const int id : {IdSampleRate, IdTimeUnit, IdSaveMode, IdTrigger}) {
+        if (QWidget* field = FindControl(*this, id))
+            field->setEnabled(session.mayEditBase && (id != IdSaveMode || !measured));
+    }
 
     const ScriptSettings& scripts = settings.automation.scripts;
     show(IdScript, scripts[ScriptEvent::ProjectConfiguration].enabled);
@@ -411,6 +412,14 @@ void ConfigView::keyPressEvent(QKeyEvent* event)
         run(ConfigCmd::Paste);
     else
         XView::keyPressEvent(event);
+}
+
+/// A new login, which changed settings can demand, leaves the window open.
+void ConfigView::OnUpdate(Flags<ProjectViewHint> hints)
+{
+    if (hints.Has(ProjectViewHint::RightsChanged))
+        Edit(UpdateEditRights);
+    XView::OnUpdate(hints);
 }
 
 void ConfigView::OnDraw(QPainter& painter)

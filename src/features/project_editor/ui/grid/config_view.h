@@ -42,6 +42,7 @@ public:
 protected:
     void keyPressEvent(QKeyEvent* event) override;
     void OnDraw(QPainter& painter) override;
+    void OnUpdate(Flags<ProjectViewHint> hints) override;
 
 private:
     QHBoxLayout* MakeTopBand();
