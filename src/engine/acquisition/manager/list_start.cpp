@@ -305,7 +305,10 @@ bool DAManager::StartProjectList(const ProjectListRequest& request)
         if (!TheDeviceManagerSettings().projectMultiMode && !ProjectDocuments().empty())
             return true;
         const SeveralStarts busy(m_loadingProjects);
-        return ListStart(*this, request).Run(list);
+        ProjectListRequest permitted = request;
+        if (!IsDataAcquisitionServer()) // a client only looks at its projects
+            permitted.mode = ProjectListMode::Load;
+        return ListStart(*this, permitted).Run(list);
     });
 
     // The resume file was left alone meanwhile.
@@ -345,7 +348,8 @@ void DAManager::AutoStartProjectList()
         Connected<MessageLogWindow>().Show();
         return;
     }
-    if (answer == AutostartAnswer::NotAsked && start.startProjectList && !AskToContinue(text::StartingProjectList)) {
+    if (answer == AutostartAnswer::NotAsked && start.startProjectList && IsDataAcquisitionServer() &&
+        !AskToContinue(text::StartingProjectList)) {
         TheStartState().autostartAnswer = AutostartAnswer::Refused;
         return;
     }

@@ -448,6 +448,20 @@ TEST_F(Manager, AListOfTheAutostartThatIsMissingOrDamagedIsReported)
     EXPECT_EQ(Messages(MessageKind::ProjectLoadError), QStringList({list, list}));
 }
 
+TEST_F(Manager, AClientOnlyOpensTheProjectsOfAList)
+{
+    const QString plant = SaveProjectOn(first, "Plant");
+    ChangeSettings([](BaseConfigInfo& settings) {
+        settings.start.loadProjectList = settings.start.startProjectList = true;
+        settings.start.projectListFile = TestPath("All.prl");
+        settings.general.operationMode = OperationMode::Client;
+    });
+    EXPECT_TRUE(StartList({{plant}}, ProjectListMode::Start));
+    manager.AutoStartProjectList();
+    EXPECT_EQ(ProjectDocuments().size(), 1);
+    EXPECT_TRUE(TheEngine().RunningProjects()->empty());
+}
+
 TEST_F(Manager, AListKnowsItsProjectInTheAlternativeFolder)
 {
     ASSERT_TRUE(StartList({{SaveProjectOn(first, "Moved")}}, ProjectListMode::Start));
