@@ -3,6 +3,7 @@
 #include <QKeyEvent>
 #include <QListWidget>
 #include <QScreen>
+#include <QScrollBar>
 #include <QVBoxLayout>
 
 #include <algorithm>
@@ -85,8 +86,14 @@ void CXComboList::Open(const QRect& cellOnScreen, int visibleRows)
 {
     const int rows = std::max(1, std::min(visibleRows, m_entries->count()));
     const int rowHeight = std::max(m_entries->sizeHintForRow(0), fontMetrics().height());
-    QRect rect(cellOnScreen.bottomLeft(), QSize(cellOnScreen.width(), rows * rowHeight + 2 * m_entries->frameWidth()));
-    if (rect.bottom() > parentWidget()->screen()->availableGeometry().bottom())
+    const int frame = 2 * m_entries->frameWidth();
+    const int scrollBar = rows < m_entries->count() ? m_entries->verticalScrollBar()->sizeHint().width() : 0;
+    const QRect screen = parentWidget()->screen()->availableGeometry();
+    // In a narrow column, names that differ only in their ends would look alike.
+    const int width = std::min(m_entries->sizeHintForColumn(0) + scrollBar + frame, screen.width());
+    QRect rect(cellOnScreen.bottomLeft(), QSize(std::max(width, cellOnScreen.width()), rows * rowHeight + frame));
+    rect.moveRight(std::min(rect.right(), std::max(screen.right(), cellOnScreen.right())));
+    if (rect.bottom() > screen.bottom())
         rect.moveBottom(cellOnScreen.top());
     setGeometry(rect);
     show();

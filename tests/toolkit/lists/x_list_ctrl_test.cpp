@@ -371,6 +371,15 @@ TEST(XListCtrl, TheDropDownListCommitsOrRestores)
     EXPECT_EQ(QApplication::activePopupWidget(), nullptr);
 }
 
+TEST(XListCtrl, TheDropDownListOfANarrowColumnShowsWholeEntries)
+{
+    RecordingList list;
+    list.SetCellCombo(0, 1, true, {"one", QString(40, 'W'), "three"}, 2, 0);
+    list.Click(0, 1);
+    const QListWidget& entries = DropDown();
+    EXPECT_GT(entries.viewport()->width(), entries.fontMetrics().horizontalAdvance(entries.item(1)->text()));
+}
+
 TEST(XListCtrl, RecordsAndSelectionMoveWithTheirRows)
 {
     RecordingList list;
