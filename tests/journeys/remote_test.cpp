@@ -613,7 +613,8 @@ TEST_F(RemoteLink, AScreenReachesTheServersProjectAndOperatesIt)
     const SWActionInfo stop{static_cast<int>(SWButtonAction::StopProject)};
     ReplaceScreens(*view, {{{.mode = static_cast<int>(SWTextSource::Register), .text = "3"},
                             {.type = SWItemType::Slider, .values = {0, 10, 5, 1, 4}, .actions = {setRegister}},
-                            {.type = SWItemType::Button, .text = "Halt", .actions = {stop}}},
+                            {.type = SWItemType::Button, .text = "Halt", .actions = {stop}},
+                            {.mode = static_cast<int>(SWTextSource::Channel), .channel = 1}},
                            {}});
     SaveProjectFile(*view, {.targetPath = TestPath("sent.pro")});
     const auto send = [&](const QByteArray& file) {
@@ -636,8 +637,10 @@ TEST_F(RemoteLink, AScreenReachesTheServersProjectAndOperatesIt)
     EXPECT_EQ(ScriptAnswer("SetReturnString SetRegister(3, 8, \"\", 0)", {.project = view}), "1");
     ASSERT_TRUE(Follows());
     EXPECT_TRUE(Soon([&] { return command(0).text == "8"; })) << "by a script";
+    const QString noValue = "#001";
+    EXPECT_NE(command(3).text, noValue);
     QTest::keyClick(command(2).window.get(), Qt::Key_Space);
-    EXPECT_TRUE(Soon([&] { return !IsMeasuringOnServer(*view); }));
+    EXPECT_TRUE(Soon([&] { return !IsMeasuringOnServer(*view) && command(3).text == noValue; }));
 }
 
 TEST_F(RemoteLink, AClientPreparesStartsAndStopsABatchOfTheServersSession)

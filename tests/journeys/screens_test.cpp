@@ -507,6 +507,31 @@ TEST_F(ScreensJourney, ButtonsAndSlidersOperateThePlantForThoseWhoMay)
     EXPECT_TRUE(Soon([&] { return !project.IsMeasuring(); }));
 }
 
+TEST_F(ScreensJourney, WithOpenProjectsTheScreenStaysForTheNextStart)
+{
+    ChangeMonitor([](ProcessMonitorSettings& monitor) { monitor.opening = ProcessMonitorOpening::WithProject; });
+    Show(project,
+         {{Item(SWItemType::Text, {100, 60, 0, 0},
+                [](SWItemInfo& item) {
+                    item.mode = static_cast<int>(SWTextSource::Channel);
+                    item.channel = 1;
+                }),
+           ButtonItem(0, "Start", SWButtonAction::StartProject), ButtonItem(1, "Stop", SWButtonAction::StopProject)},
+          {}});
+    const QString noValue = Command(0).text;
+    ASSERT_TRUE(Soon([&] { return Command(0).text != noValue; }));
+    const ScriptedPrompts user;
+    Push("Stop");
+    EXPECT_TRUE(Soon([&] { return !project.IsMeasuring(); }));
+    EXPECT_EQ(Command(0).text, noValue) << "an old value would pass for a new one";
+    ASSERT_TRUE(TheDAManager().StartTestMeasurement(project, true));
+    ASSERT_TRUE(Soon([&] { return Command(0).text != noValue; }));
+    TheDAManager().RemoveProject(project);
+    EXPECT_EQ(Command(0).text, noValue) << "of a test";
+    Push("Start");
+    EXPECT_TRUE(project.IsMeasuring());
+}
+
 TEST_F(ScreensJourney, AnOutputWhoseDeviceIsAwayStaysInItsItems)
 {
     const SWItemInfo led = Item(SWItemType::Led, {200, 10, 50, 50}, [](SWItemInfo& item) {

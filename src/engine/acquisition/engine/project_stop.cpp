@@ -403,8 +403,8 @@ void FinishRemoval(CProject& project, bool keepResumeFile, bool recording)
     // A start input that is still on has counted as a new start while other projects were stopped.
     project.run.requests.Clear(ScanRequest::ExternalStart);
 
-    if (!IsServiceMode() && !IsTestOrReferenceRun(project))
-        Connected<StatusWindow>().RemoveStatusBarLinks(project, true);
+    if (!IsServiceMode())
+        Connected<StatusWindow>().EndStatusBarLinks(project);
     if (!willResume && !platform::IsStopRequested()) // The next start writes it anew.
         RemoveFile(GetRecoveryFileName(project));
     Connected<ResourceAnalyses>().SaveRADataPoints(project);

@@ -141,7 +141,7 @@ void FinishMeasurement(CProject& project)
 
     const bool isServiceClient = IsServiceClient();
     if (isServiceClient)
-        Connected<StatusWindow>().RemoveStatusBarLinks(project, true);
+        Connected<StatusWindow>().EndStatusBarLinks(project);
     else
         Connected<StatusWindow>().ResetStatusWindowItems(project);
     if (!isServiceClient && !IsServiceMode())

@@ -69,11 +69,21 @@ public:
     }
 
     void RemoveStatusBarLinks(CProject& project, bool) override { m_pages.RemoveStatusBarLinks(project); }
+
+    void EndStatusBarLinks(CProject& project) override
+    {
+        if (Settings()->processMonitor.opening == ProcessMonitorOpening::WithMeasurement)
+            m_pages.RemoveStatusBarLinks(project);
+        else
+            ResetStatusWindowItems(project);
+    }
+
+    void ResetStatusWindowItems(CProject& project) override { m_pages.RefreshStatusBarItems(project); }
+
     void UpdateStatusWindowAlarms(CProject& project, bool forced) override
     {
         m_pages.UpdateStatusWindowLinks(project, forced);
     }
-    void ResetStatusWindowItems(CProject& project) override { m_pages.StopVideos(project); }
     void ShowStatusWindow(bool) override { m_bar.UpdateVisibility(); }
 
     void OpenStatusWindow() override

@@ -12,8 +12,10 @@ public:
     virtual bool IsStatusBarMode(const CProject&) { return false; }
     virtual void OpenStatusBarLinks(CProject&) {}
     virtual void RemoveStatusBarLinks(CProject&, bool /*closeBar*/) {}
+    /// The measurement has ended: its screens go, or stay without values if they are shown for open projects.
+    virtual void EndStatusBarLinks(CProject&) {}
     /// Unless forced, only while the project's own page is shown.
     virtual void UpdateStatusWindowAlarms(CProject&, bool /*forced*/) {}
-    /// The measurement has ended: the page's videos stop.
+    /// The measurement has ended: the page loses its values, and its videos stop.
     virtual void ResetStatusWindowItems(CProject&) {}
 };

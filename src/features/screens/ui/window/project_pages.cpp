@@ -2,6 +2,7 @@
 
 #include "common/connector.h"
 #include "engine/hooks/remote_client.h"
+#include "engine/project/dataops/data_operations.h"
 #include "engine/project/model/channels/project_channels.h"
 #include "engine/project/model/project.h"
 #include "engine/project/runtime/status_window_alarms.h"
@@ -43,12 +44,18 @@ public:
         return links;
     }
 
-    void SetItemColor(int itemId, Color color) override { entries[itemId].command.color = color; }
+    void SetItemColor(int itemId, Color color) override
+    {
+        const auto& [list, command] = entries[itemId];
+        if (Follows(list))
+            command.color = color;
+    }
 
     void RefreshItemValue(int itemId, const Channel& channel, std::optional<bool> inAlarm) override
     {
         const auto& [list, command] = entries[itemId];
-        m_bar.UpdateCommandFromChannel(list, command, m_project, channel, std::optional<float>(inAlarm));
+        if (Follows(list))
+            m_bar.UpdateCommandFromChannel(list, command, m_project, channel, std::optional<float>(inAlarm));
     }
 
     bool NeedsRedraw() override { return m_bar.RefreshValues(); }
@@ -61,6 +68,12 @@ public:
     std::vector<Entry> entries;
 
 private:
+    /// After the measurement, its last values would pass for new ones. What scripts draw is their own affair.
+    bool Follows(const SWCmdArrayInfo& list) const
+    {
+        return list.kind == SWListKind::Script || IsRunningAnywhere(m_project);
+    }
+
     StatusWindowBar& m_bar;
     const CProject& m_project;
 };
@@ -200,10 +213,4 @@ void ProjectPages::UpdateStatusWindowLinks(CProject& project, bool forced)
         return;
     LinkedCommands linked(m_bar, project);
     UpdateStatusWindowAlarms(project, linked);
-}
-
-void ProjectPages::StopVideos(const CProject& project)
-{
-    if (SWCmdArrayInfo* list = ListOf(project))
-        m_bar.StopVideos(*list);
 }

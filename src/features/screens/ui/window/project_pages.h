@@ -18,7 +18,6 @@ public:
     void RefreshStatusBarItems(CProject& project);
     /// Unless forced, only while the project's own list is shown.
     void UpdateStatusWindowLinks(CProject& project, bool forced);
-    void StopVideos(const CProject& project);
 
 private:
     /// Null too when a script has emptied the bar.

@@ -161,12 +161,6 @@ bool StatusWindowBar::PlayVideo(const SWCmdArrayInfo& list, SWCommandInfo& comma
     return true;
 }
 
-void StatusWindowBar::StopVideos(SWCmdArrayInfo& list)
-{
-    for (SWCommandInfo& command : list.commands)
-        PlayVideo(list, command, false);
-}
-
 void StatusWindowBar::UpdateCommandFromChannel(const SWCmdArrayInfo& list, SWCommandInfo& command,
                                                const CProject& project, const Channel& channel,
                                                std::optional<float> value)

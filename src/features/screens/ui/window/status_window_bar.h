@@ -98,7 +98,6 @@ public:
     /// `position` counts from 1. False for a command that is no tab control.
     bool AddTab(SWCommandInfo& command, const QString& caption, int position);
     bool PlayVideo(const SWCmdArrayInfo& list, SWCommandInfo& command, bool play);
-    void StopVideos(SWCmdArrayInfo& list);
     void UpdateCommandFromChannel(const SWCmdArrayInfo& list, SWCommandInfo& command, const CProject& project,
                                   const Channel& channel, std::optional<float> value);
     void RemoveItem(SWCmdArrayInfo& list, int id);
