@@ -2,6 +2,7 @@
 
 #include "common/connector.h"
 #include "engine/hooks/web_notifications.h"
+#include "engine/settings/users/users.h"
 #include "features/settings_sheet/ui/config_sheet.h"
 #include "features/settings_sheet/ui/page_controls.h"
 #include "features/settings_sheet/ui/texts.h"
@@ -47,7 +48,10 @@ public:
             .Width(NotAvailableWidth);
         const auto refresh = form.Check(IdRefresh, "Refresh dynamic items (Trends, Values,...) after", web.refresh);
         form.Beside(refresh).Number(IdRefreshTime, {}, web.refreshSeconds).Unit("s").EnabledIf(refresh);
-        form.Check(IdLogin, "Display login screen", web.showLogin);
+        const auto login = form.Check(IdLogin, "Display login screen", web.showLogin);
+        form.Beside(login)
+            .Label("Nobody has to log in while the user administration is off (page \"Admin\").")
+            .VisibleIf([login] { return login->isChecked() && !IsUserAdministrationActive(); });
         form.Check(IdAccessByGroup, "Enable channel access by group", web.channelAccessByGroup);
         Body().Stretch();
     }
