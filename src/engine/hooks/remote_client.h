@@ -115,6 +115,8 @@ public:
     /// For the main tick: brings back connections that were lost.
     virtual void ZClientReconnectService() {}
     virtual void ZClientDisconnectServer(int /*connection*/) {}
+    /// After a change of its address or tick in the list of servers.
+    virtual void ReplaceServer(int /*connection*/) {}
     virtual void ZClientDisconnectAll() {}
     /// Where projects are made and opened; nothing until that has been chosen.
     virtual std::optional<int> ChosenProjectServer() { return std::nullopt; }

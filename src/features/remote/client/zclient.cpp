@@ -241,14 +241,15 @@ ZClient::Attempt ZClient::TryServer(int connection)
 {
     // Another user's service may have the usual port.
     const int port = connection == LocalServiceConnection ? servicePort() : Settings()->remote.port;
+    const QString address = AddressOf(connection);
     std::optional<platform::TcpSocket> socket;
     if (port != 0)
-        socket = OpenSocket(AddressOf(connection), port, m_closing);
+        socket = OpenSocket(address, port, m_closing);
     if (!socket)
-        return {};
+        return {.address = address};
     const auto link = std::make_shared<ServerLink>(
         std::move(*socket), [this, connection](RemoteFrame frame) { return OnReceived(connection, std::move(frame)); });
-    return {link, Greet(*link)};
+    return {link, Greet(*link), address};
 }
 
 /// Leaves the link alone unless the server has answered, and speaks this version.
@@ -345,6 +346,18 @@ void ZClient::ZClientDisconnectServer(int connection, bool lost)
     Connected<ProjectViews>().ScheduleControlBarUpdate(ControlBarDelay);
 }
 
+void ZClient::ReplaceServer(int connection)
+{
+    ZClientDisconnectServer(connection, false);
+    // Else its units would show, and operate, those of the next server.
+    if (Connected<BatchSession>().RemoteConnection() == connection)
+        PostCommand({.code = MF_CMD_CLOSE_BATCH_CONTROL}, PostMode::UnlessQueued);
+    LinkHistory& history = m_history[connection];
+    history.lost = IsEnabled(connection);
+    history.lostReported = false;
+    history.nextAttempt = 0;
+}
+
 void ZClient::ReopenLater(int connection, const QUuid& serverProjectGuid)
 {
     m_reconnections.push_back(
@@ -391,7 +404,7 @@ void ZClient::Reconnect()
             if (history.attempt.wait_for(std::chrono::seconds(0)) != std::future_status::ready)
                 continue;
             const Attempt attempt = history.attempt.get();
-            if (history.lost && IsEnabled(connection))
+            if (history.lost && IsEnabled(connection) && attempt.address == AddressOf(connection))
                 Adopt(connection, attempt);
         } else if (history.lost && GetPerformanceSeconds() >= history.nextAttempt && IsEnabled(connection)) {
             history.attempt = std::async(std::launch::async, [this, connection] { return TryServer(connection); });

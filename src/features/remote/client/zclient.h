@@ -51,6 +51,8 @@ public:
     void ZClientReconnectServers(bool force);
     /// With `lost` it is connected again by itself, and its views reopen.
     void ZClientDisconnectServer(int connection, bool lost);
+    /// The list of servers has another one there now, which is connected in the background, or none.
+    void ReplaceServer(int connection);
     /// Unless that is cancelled before, such as by opening the view.
     void ReopenLater(int connection, const QUuid& serverProjectGuid);
     /// False when none was to come.
@@ -106,6 +108,7 @@ private:
     struct Attempt {
         std::shared_ptr<ServerLink> link = {}; ///< null when nobody listens there
         std::optional<int> version = {};       ///< of its protocol; nothing when it does not answer
+        QString address = {};
     };
 
     /// GUI thread.

@@ -137,6 +137,7 @@ public:
 
     void ZClientReconnectServers(bool force) override { m_client.ZClientReconnectServers(force); }
     void ZClientDisconnectServer(int connection) override { m_client.ZClientDisconnectServer(connection, false); }
+    void ReplaceServer(int connection) override { m_client.ReplaceServer(connection); }
 
     void ZClientReconnectService() override
     {

@@ -133,14 +133,13 @@ private:
 
     void OnCommit() override
     {
-        RemoteClient& client = Connected<RemoteClient>();
         for (int row = 0; row < m_list->GetItemCount(); ++row) {
-            const QString& computer = config.remote.connections[row].computer;
+            const ZServConnection& server = config.remote.connections[row];
             const ZServConnection& old = before.remote.connections[row];
-            if (computer != old.computer || (!IsTicked(row) && client.IsServerConnected(row)))
-                client.ZClientDisconnectServer(row);
+            if (server.computer != old.computer || server.enabled != old.enabled)
+                Connected<RemoteClient>().ReplaceServer(row);
             AuditSwitchedText(Format("(ZServ) Connect computer %d: %%s, %%s (%%s, %%s)", row + 1),
-                              {IsTicked(row), computer}, {old.enabled, old.computer});
+                              {IsTicked(row), server.computer}, {old.enabled, old.computer});
         }
         if (HasAudited())
             SetChangedMark();
