@@ -88,13 +88,15 @@ bool ConnectIsAnswered(const QString& address, int port, std::chrono::millisecon
 std::optional<QStringList> HostAddresses(const QString& name)
 {
     QStringList addresses;
-    if (name.isEmpty())
+    // Blanks often come along when an address is pasted.
+    const QByteArray host = DecimalAddress(name.trimmed()).toUtf8();
+    if (host.isEmpty())
         return addresses;
     addrinfo wanted{};
     wanted.ai_family = AF_INET;
     wanted.ai_socktype = SOCK_STREAM;
     addrinfo* found = nullptr;
-    if (const int error = getaddrinfo(DecimalAddress(name).toUtf8().constData(), nullptr, &wanted, &found); error != 0)
+    if (const int error = getaddrinfo(host.constData(), nullptr, &wanted, &found); error != 0)
         return error == EAI_NONAME || error == EAI_NODATA ? std::optional(addresses) : std::nullopt;
     for (const addrinfo* entry = found; entry; entry = entry->ai_next)
         addresses.append(DottedAddress(*reinterpret_cast<const sockaddr_in*>(entry->ai_addr)));

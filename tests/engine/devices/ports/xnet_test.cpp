@@ -268,6 +268,7 @@ TEST(Network, AnAddressWithLeadingZerosIsTheOneThatAnInstrumentShows)
     XNet link;
     EXPECT_EQ(link.Connect("127.000.000.010", instrument.Port(), {}), ConnectResult::Connected);
     EXPECT_EQ(platform::HostAddresses("127.000.000.010"), QStringList("127.0.0.10"));
+    EXPECT_EQ(platform::HostAddresses(" 127.0.0.10 "), QStringList("127.0.0.10")) << "pasted with blanks";
 }
 
 TEST(Network, ResolvesAndPings)
