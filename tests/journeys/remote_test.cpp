@@ -93,6 +93,7 @@
 #include <csignal>
 
 #include <sys/stat.h>
+#include <sys/wait.h>
 
 namespace {
 
@@ -832,6 +833,31 @@ TEST_F(RemoteLink, AServerThatFallsSilentIsDroppedAndHoldsNoWindowUp)
     ASSERT_EQ(kill(pid, SIGCONT), 0);
     ASSERT_TRUE(Soon([&] { return ++clock.ahead, View() != nullptr; }));
     EXPECT_TRUE(Follows()) << "and has not been stopped later";
+}
+
+TEST_F(RemoteLink, ALimitThatASilentServerDidNotTakeIsNotInForceLater)
+{
+    StartService();
+    StartClient();
+    OpenFromServer();
+    ASSERT_TRUE(Follows());
+    const auto pid = static_cast<pid_t>(service->Process().processId());
+    const auto setLimit = [](int channel, const char* limit) {
+        AlarmBlockChanges changes;
+        changes[0].valueText = limit;
+        EXPECT_TRUE(ApplyOperatorAlarmChanges(*View(), std::array{channel}, changes));
+    };
+    ScriptedPrompts user;
+    ASSERT_EQ(kill(pid, SIGSTOP), 0);
+    siginfo_t stopped;
+    ASSERT_EQ(waitid(P_PID, static_cast<id_t>(pid), &stopped, WSTOPPED | WNOWAIT), 0);
+    setLimit(1, "8.5");
+    ASSERT_EQ(kill(pid, SIGCONT), 0);
+    EXPECT_EQ(user.shown, QStringList{"Operation failed!"});
+    ASSERT_TRUE(Follows());
+    setLimit(2, "9.5");
+    EXPECT_TRUE(Soon([&] { return ReadTestFile(server->Path("Demo.pro")).contains("9.5"); }));
+    EXPECT_EQ(View()->channels[0].settings.levels[0].valueText, "3");
 }
 
 TEST_F(RemoteLink, NoWindowWaitsForAServerThatComesBackOverASlowLine)

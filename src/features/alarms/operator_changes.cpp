@@ -63,6 +63,12 @@ QStringList ChangeLevel(CProject& project, Channel& channel, int level, const Al
     return lines;
 }
 
+/// What is sent on a line that is down just now may still arrive after the user has been told that it failed.
+bool AnswersNow(const CProject& view)
+{
+    return Connected<RemoteClient>().ZClientSendMessage(view.remote.serverConnection, ZSERV_MSG_KEEP_ALIVE);
+}
+
 /// The server saves once, after the last of them. False when it was not reached.
 bool SendToServer(const CProject& view, const Channel& channel, int level, const AlarmLevelChanges& changes)
 {
@@ -118,7 +124,7 @@ bool ChangeAndPassOn(CProject& project, Channel& channel, int level, const Alarm
         return true;
     if (!project.IsRemoteView()) {
         Announce(project, channel, level);
-    } else if (!SendToServer(project, channel, level, wanted)) {
+    } else if ((!changed && !AnswersNow(project)) || !SendToServer(project, channel, level, wanted)) {
         Revert(project, channel, level, former);
         return false;
     }
