@@ -1131,6 +1131,10 @@ TEST_F(Scripts, BatchesAreRunFiledAndFound)
     const auto running = TheBatchManager().Snapshot();
     EXPECT_EQ(running->Batch(running->GetRunningBatchOfUnit(1))->fields[0].value.trimmed(), "2")
         << "a batch that a script starts has its inputs, too";
+
+    TheBatchManager().Stop({}, {});
+    EXPECT_TRUE(TheBatchManager().StartSession());
+    EXPECT_EQ(Value("BatchGetUnitProject(1)"), "") << "it has moved for good";
 }
 
 TEST_F(Scripts, AScheduledScriptStartsAMeasurementWithoutAQuestionToAUserWhoNeedNotBeThere)

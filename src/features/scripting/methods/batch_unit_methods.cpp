@@ -198,6 +198,9 @@ bool BatchSetUnitProject(ScriptUnit unit, const QString& file, const QString& ba
     }
     if (!project || !Manager().SetUnitProject(*project, unit.index, false))
         return false;
+    // Else both units want it when the session is started again.
+    for (const int other : others)
+        Manager().ChangeUnit(other, [](BatchUnitInfo& changed) { changed.projectName.clear(); });
     if (BatchesOf(unit).empty())
         Manager().PrepareBatch(unit.index, Actor(), DecodeWebText(batchText));
     Manager().UpdateUnit(unit.index);
