@@ -404,6 +404,7 @@ TEST_F(ElectronicRecord, WhatIsAddedToAnOpenedBatchIsThereNextTimeAndItsDataStay
     BatchFileInfo record = *BatchRecordOf(*batch);
     record.lotNumber = "77";
     SetBatchRecord(*batch, record);
+    EXPECT_TRUE(CurrentBatchDatabase()->RenameBatch(record.name, "Renamed"));
     EXPECT_TRUE(UpdateBatchRecord(*batch));
     EXPECT_EQ(batch->recorded.dataOffset, Decode(path).Word(60)) << "the open project follows its data";
     EXPECT_EQ(batch->recorded.fileRange.last, range.last);
@@ -414,7 +415,7 @@ TEST_F(ElectronicRecord, WhatIsAddedToAnOpenedBatchIsThereNextTimeAndItsDataStay
     EXPECT_EQ(again->channels.Find(1)->events.size(), 1u);
     EXPECT_EQ(again->channels.Find(1)->settings.tag, "Renamed");
     EXPECT_EQ(BatchRecordOf(*again)->lotNumber, "77");
-    EXPECT_EQ(Listed().at(0).lotNumber, "77");
+    EXPECT_EQ(Listed().at(0).lotNumber + Listed().at(0).name, "77Renamed");
     EXPECT_EQ(again->recorded.blockCount, 5);
     EXPECT_EQ(Decode(path).members["data"], data);
     CloseProject(*batch);

@@ -284,6 +284,7 @@ bool UpdateBatchRecord(CProject& project)
         return true;
     // This computer may reach the file by another path than the others do.
     record->path = listed->path;
+    record->name = listed->name; // which may have been changed there
     return database->Update(*record);
 }
 
