@@ -450,6 +450,7 @@ TEST_F(ScreensJourney, ButtonsAndSlidersOperateThePlantForThoseWhoMay)
     SWItemInfo entry = ButtonItem(2, "Enter", SWButtonAction::SetRegister, {"2"});
     entry.actions[0].value = 9;
     entry.actions.push_back({static_cast<int>(SWButtonAction::InputAnalog), {analog}, 0, "X*2"});
+    entry.actions.push_back({static_cast<int>(SWButtonAction::InputRegister), {"3"}});
     Show(project, {{Item(Slider, {10, 60, 40, 150},
                          [&](SWItemInfo& item) {
                              item.mode = SWItemInfo::VerticalSlider;
@@ -490,6 +491,7 @@ TEST_F(ScreensJourney, ButtonsAndSlidersOperateThePlantForThoseWhoMay)
     Push("Enter");
     EXPECT_TRUE(holds(42));
     EXPECT_TRUE(Soon([&] { return Command(1).text == "9.0"; }));
+    EXPECT_EQ(project.math.running.registers.at(2), 21) << "asked once, for all of them";
 
     Push("Jump");
     EXPECT_TRUE(ButtonNamed("Jump").isHidden());

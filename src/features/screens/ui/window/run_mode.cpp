@@ -182,7 +182,10 @@ void StatusWindowBar::OnButtonClicked(int handle, int id)
         command = FindOperableCommand(handle, id);
         if (!value || !command)
             return;
-        std::ranges::find_if(command->actions, TakesInput)->value = *value;
+        for (SWActionInfo& action : command->actions) {
+            if (TakesInput(action))
+                action.value = *value;
+        }
     }
     if (const std::shared_ptr<CProject> project = FindCommandList(handle)->owner.lock())
         ExecuteButtonActions(*this, handle, command->actions, *project);
