@@ -8,6 +8,7 @@
 #include "common/files/lost_drives.h"
 #include "common/files/path_substitutions.h"
 #include "common/files/paths.h"
+#include "common/files/texts.h"
 #include "common/format.h"
 #include "common/log/log.h"
 #include "common/numbers/number_text.h"
@@ -29,6 +30,7 @@
 #include "workbench/windows/report_window.h"
 
 #include <QDir>
+#include <QProcess>
 #include <QStandardPaths>
 #include <QSysInfo>
 #include <QThread>
@@ -70,6 +72,22 @@ QString FindArchiver()
             return path;
     }
     return {};
+}
+
+/// Only the archiver can tell that the archive cannot be written. False when it does not start.
+bool Pack(const QString& archiver, const QString& archive)
+{
+    constexpr int Warnings = 1; // of files that are not there
+    auto* process = new QProcess;
+    process->setStandardOutputFile(QProcess::nullDevice());
+    process->setStandardErrorFile(QProcess::nullDevice());
+    QObject::connect(process, &QProcess::finished, process, [process, archive](int code, QProcess::ExitStatus status) {
+        process->deleteLater();
+        if (status != QProcess::NormalExit || code > Warnings)
+            ShowMessage(Format("%s\n%s", text::CannotWriteFile, archive), PromptIcon::Error);
+    });
+    process->start(archiver, QStringList{"a", ToNativePath(archive)} + SupportArchiveFiles());
+    return process->waitForStarted();
 }
 
 QStringList DescribeComputer()
@@ -122,8 +140,7 @@ void CreateSupportArchive()
         return;
     FlushTraceBuffer(true);
     const QString archiver = FindArchiver();
-    if (archiver.isEmpty() ||
-        !StartHiddenProcess(archiver, QStringList{"a", ToNativePath(archive)} + SupportArchiveFiles()))
+    if (archiver.isEmpty() || !Pack(archiver, archive))
         AddDeviceMessage(MessageKind::SystemInformation, "Support archive: the archiver 7z could not be started");
 }
 
