@@ -16,6 +16,7 @@
 #include "common/system/main_tick_rest.h"
 #include "common/system/program_folders.h"
 #include "common/system/program_state.h"
+#include "common/system/registry.h"
 #include "common/time/clock.h"
 #include "engine/acquisition/manager/da_manager.h"
 #include "engine/acquisition/manager/service_status.h"
@@ -715,10 +716,16 @@ TEST_F(Core, OnlyProjectFilesOpenAndAMissingOneStaysInTheRecentList)
 
     for (int number = 0; number < 20; ++number)
         AddToRecentFileList(TestPath(QString("%1.pro").arg(number)));
-    OnOpenRecentFile(1);
+    OnOpenRecentFile(TestPath("18.pro"));
     EXPECT_EQ(user.shown.last(), "File not found");
     EXPECT_EQ(RecentFiles().size(), 15);
     EXPECT_TRUE(RecentFiles().contains(TestPath("18.pro")));
+    EXPECT_EQ(TheCommandRegistry().Find(Cmd::FirstRecentFile)->statusTip, RecentFiles().first());
+
+    AddToRecentFileList(program.example.Path("Demo.pro"));
+    WriteRegistryValue("ZELK8_2", "Recent File List", "/opened/by/another/client.pro");
+    ASSERT_TRUE(RunCommand(Cmd::FirstRecentFile));
+    EXPECT_EQ(user.shown.last(), "Operation failed! Selected project is already in use.");
 }
 
 TEST_F(Core, ANewProjectTakesNothingFromItsTemplateThatBelongsToTheRecordedData)

@@ -29,6 +29,7 @@
 #include "toolkit/bars/texts.h"
 #include "toolkit/frames/mdi_client.h"
 #include "toolkit/frames/mdi_frame.h"
+#include "toolkit/menus/command_registry.h"
 #include "toolkit/printing/printers.h"
 #include "toolkit/style/toolkit_context.h"
 #include "workbench/main/window_openers.h"
@@ -116,8 +117,9 @@ void HandleProjectCommands()
         HandleProjectCommand(Cmd::ProjectConfiguration, OpenProjectConfiguration);
     }
     HandleCommand(Cmd::OpenProject, OpenLocally);
+    // As the entry shows it: another client may have changed the list. Opening renews the entry, hence the copy.
     for (CommandId id = Cmd::FirstRecentFile; id <= Cmd::LastRecentFile; ++id)
-        HandleCommand(id, [id] { OnOpenRecentFile(id - Cmd::FirstRecentFile); });
+        HandleCommand(id, [id] { OnOpenRecentFile(QString(TheCommandRegistry().Find(id)->statusTip)); });
     HandleCommand(Cmd::CloseProject, [] { CloseProjectInteractive(*GetActiveProject()); });
     HandleCommand(Cmd::CloseAllProjects, CloseAllProjectsCommand);
     HandleCommand(Cmd::SelectActiveProject, SelectActiveProject);

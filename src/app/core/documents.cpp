@@ -16,6 +16,7 @@
 #include "engine/project/lifecycle/project_lifecycle.h"
 #include "engine/project/lifecycle/project_lookup.h"
 #include "engine/project/lifecycle/project_prompts.h"
+#include "engine/project/model/interfaces/extras_menu.h"
 #include "engine/project/model/interfaces/project_views.h"
 #include "engine/project/model/open_projects.h"
 #include "engine/project/model/project.h"
@@ -33,6 +34,7 @@ constexpr double BarUpdateDelay = 0.1;
 void StoreRecentFiles(const QStringList& files)
 {
     WriteRegistryValue(RecentKey, RecentValue, files.mid(0, RecentFileCount).join(u'\n').toUtf8());
+    Connected<ExtrasMenu>().UpdateExtrasMenu();
 }
 
 QStringList RecentFilesWithout(const QString& path)
@@ -152,9 +154,9 @@ void RemoveRecentFile(const QString& path)
     StoreRecentFiles(RecentFilesWithout(path));
 }
 
-void OnOpenRecentFile(int index)
+void OnOpenRecentFile(const QString& path)
 {
-    const QString path = RecentFiles().value(index);
-    if (!path.isEmpty() && !OpenDocumentFile(path) && !RecentFiles().contains(path))
+    const bool wasListed = RecentFiles().contains(path);
+    if (!OpenDocumentFile(path) && wasListed && !RecentFiles().contains(path))
         AddToRecentFileList(path);
 }

@@ -37,4 +37,4 @@ QStringList RecentFiles();
 void AddToRecentFileList(const QString& path);
 void RemoveRecentFile(const QString& path);
 /// A file that cannot be opened stays in the list.
-void OnOpenRecentFile(int index);
+void OnOpenRecentFile(const QString& path);

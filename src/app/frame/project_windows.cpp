@@ -262,13 +262,11 @@ void ProjectWindows::CloseAllViews(CProject& project)
 void ProjectWindows::AddRecentFile(const QString& path)
 {
     AddToRecentFileList(path);
-    Connected<ExtrasMenu>().UpdateExtrasMenu();
 }
 
 void ProjectWindows::RemoveRecentFile(const QString& path)
 {
     ::RemoveRecentFile(path);
-    Connected<ExtrasMenu>().UpdateExtrasMenu();
 }
 
 bool ProjectWindows::IsShuttingDown()
