@@ -237,6 +237,8 @@ bool AutostartMeasurements(bool otherInstanceRunning)
     TheBatchManager().SetStartPending(false);
     if (resumes && (!LastSettings()->smartQuitRestart || IsServiceMode()))
         resumed = TheDAManager().ResumeRunningProjects();
+    else
+        TheDAManager().SkipResumption(IsNormalMode() ? otherInstanceRunning : !IsServiceClient());
     Connected<WindowLayouts>().LoadMachineWindowLayouts(resumed);
     if (allowed)
         TheDAManager().AutoStartProjectList();

@@ -82,6 +82,8 @@ public:
     void PresetResumeFlag();
     /// Starts the projects of that file again. True when it loaded any, unless the program is restarting itself.
     bool ResumeRunningProjects();
+    /// Instead of that. The file of another instance, or for the next start, is to stay as it is.
+    void SkipResumption(bool keepsFile);
     /// Whether a stop request came before all projects of that file had their turn, or a drive. They are left to the
     /// next start.
     bool HasProjectsToResume();

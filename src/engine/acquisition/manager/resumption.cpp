@@ -382,6 +382,12 @@ bool DAManager::ResumeRunningProjects()
     return loaded;
 }
 
+void DAManager::SkipResumption(bool keepsFile)
+{
+    m_resumptionCutShort = keepsFile && FileExists(ResumeFilePath());
+    m_resuming = false;
+}
+
 bool DAManager::HasProjectsToResume()
 {
     const std::scoped_lock lock(m_resumeFileLock);
