@@ -201,7 +201,7 @@ private:
             return answer;
         m_sessionId = m_server.sessions.AddSession();
         if (!m_sessionId.isEmpty())
-            answer.lines += FormatSessionCookie(m_sessionId, m_request.secure);
+            answer.lines += FormatSessionCookie(m_sessionId, m_request.head, m_request.secure);
         return answer;
     }
 
@@ -238,11 +238,11 @@ private:
     {
         if (!LogIn())
             return {.body = LoginPageName,
-                    .lines = KeepsSessionBack(m_request.head) ? FormatLostSession() : QByteArray()};
+                    .lines = KeepsSessionBack(m_request.head) ? FormatLostSession(m_request.head) : QByteArray()};
         // Whoever knew the session before, or has chosen it, is not to share the login.
         m_sessionId = m_server.sessions.RenewId(m_sessionId);
         return {.body = Settings()->web.startPage.toUtf8(),
-                .lines = FormatSessionCookie(m_sessionId, m_request.secure)};
+                .lines = FormatSessionCookie(m_sessionId, m_request.head, m_request.secure)};
     }
 
     bool LogIn()

@@ -14,13 +14,22 @@
 
 namespace {
 
+/// Other programs know this name. But browsers send a cookie to every port of the computer, and a server at another one
+/// replaces it. So there is a second one, whose name ends with the port.
 constexpr char CookieName[] = "ZELK_SESSION_ID";
+constexpr char PortCookieName[] = "ZELK_SESSION";
 /// A cookie beside it that comes with links of other sites, too, and tells nothing but that there is a session.
 constexpr char MarkName[] = "ZELK_HAS_SESSION";
 constexpr double GroupsReadInterval = 600;
 /// Of the names and texts in one session.
 constexpr qsizetype MostVariableCharacters = 50000;
 constexpr qsizetype CostOfVariable = 50;
+
+QByteArray AtPort(const QByteArray& name, const QByteArray& head)
+{
+    const int port = FindHeaderLine(head, "host").split(':').last().toInt();
+    return port > 0 ? name + '_' + QByteArray::number(port) : name;
+}
 
 QString MakeSessionId()
 {
@@ -34,28 +43,33 @@ QString MakeSessionId()
 QString GetSessionIdFromCookie(const QByteArray& head)
 {
     const QByteArray line = FindHeaderLine(head, "cookie");
-    const qsizetype name = line.indexOf(CookieName);
-    const qsizetype skipped = std::ssize(QByteArrayView(CookieName)) + std::ssize(QByteArrayView("=\""));
-    return name < 0 ? QString() : QString::fromLatin1(line.mid(name + skipped)).section(u'"', 0, 0);
+    for (const QByteArray& name : {AtPort(PortCookieName, head), QByteArray(CookieName)}) {
+        const QByteArray start = name + "=\"";
+        if (const qsizetype place = line.indexOf(start); place >= 0)
+            return QString::fromLatin1(line.mid(place + start.size())).section(u'"', 0, 0);
+    }
+    return {};
 }
 
-QByteArray FormatSessionCookie(const QString& sessionId, bool secure)
+QByteArray FormatSessionCookie(const QString& sessionId, const QByteArray& head, bool secure)
 {
-    return QByteArray("Set-Cookie: ") + CookieName + "=\"" + sessionId.toLatin1() +
-           "\";Version=\"1\";                       HttpOnly;Discard;Path=/;SameSite=Strict" +
-           (secure ? ";Secure" : "") + "\r\nSet-Cookie: " + MarkName + "=1;HttpOnly;Path=/;SameSite=Lax" +
-           (secure ? ";Secure\r\n" : "\r\n");
+    const QByteArray end = secure ? ";Secure\r\n" : "\r\n";
+    QByteArray lines;
+    for (const QByteArray& name : {QByteArray(CookieName), AtPort(PortCookieName, head)})
+        lines += "Set-Cookie: " + name + "=\"" + sessionId.toLatin1() +
+                 "\";Version=\"1\";                       HttpOnly;Discard;Path=/;SameSite=Strict" + end;
+    return lines + "Set-Cookie: " + AtPort(MarkName, head) + "=1;HttpOnly;Path=/;SameSite=Lax" + end;
 }
 
 bool KeepsSessionBack(const QByteArray& head)
 {
     const QByteArray line = FindHeaderLine(head, "cookie");
-    return line.contains(MarkName) && !line.contains(CookieName);
+    return line.contains(AtPort(MarkName, head) + '=') && !line.contains(CookieName);
 }
 
-QByteArray FormatLostSession()
+QByteArray FormatLostSession(const QByteArray& head)
 {
-    return QByteArray("Set-Cookie: ") + MarkName + "=;Path=/;Max-Age=0\r\n";
+    return "Set-Cookie: " + AtPort(MarkName, head) + "=;Path=/;Max-Age=0\r\n";
 }
 
 void WebSessions::SetRunning(bool running)

@@ -32,11 +32,12 @@ struct WSSessionInfo {
 
 /// Empty when the request has none.
 QString GetSessionIdFromCookie(const QByteArray& head);
-QByteArray FormatSessionCookie(const QString& sessionId, bool secure);
+/// `head` is the request's.
+QByteArray FormatSessionCookie(const QString& sessionId, const QByteArray& head, bool secure);
 /// Whether the browser has a session and keeps its id to itself, since a link of another site has led it here.
 bool KeepsSessionBack(const QByteArray& head);
 /// For a browser that has lost the id alone.
-QByteArray FormatLostSession();
+QByteArray FormatLostSession(const QByteArray& head);
 
 /// The browsers that the server knows, by the ids in their cookies. They outlast a restart of the server, but while it
 /// is stopped they can only be tested for and removed. Any thread.

@@ -203,6 +203,38 @@ TEST_F(Web, ALinkOfAnotherSiteLeavesTheBrowserItsSession)
     EXPECT_TRUE(lost.Read("zelk_login.htm").contains("ZELK_HAS_SESSION=;Path=/;Max-Age=0\r\n"));
 }
 
+TEST_F(Web, TwoServersAtOneAddressLeaveEachOtherTheirSessions)
+{
+    Put("logo.png", "LOGO");
+    std::map<QString, QString> cookies{{"other", "1"}};
+    const auto newCookiesAt = [&](const QByteArray& host) {
+        QString line;
+        for (const auto& [name, value] : cookies)
+            line += name + '=' + value + "; ";
+        RawClient client(server.Listener().Port());
+        client.Send("GET /logo.png HTTP/1.1\r\nHost: " + host + "\r\nCookie: " + line.toLatin1() + "\r\n\r\n");
+        const QRegularExpression pattern("Set-Cookie: (.*?)=([^;]*)");
+        QStringList names;
+        for (const QRegularExpressionMatch& match : pattern.globalMatch(QString::fromLatin1(client.Read("LOGO")))) {
+            cookies[match.captured(1)] = match.captured(2);
+            names += match.captured(1);
+        }
+        return names.join(' ');
+    };
+    for (const bool isNew : {true, false}) {
+        for (const QByteArray& host : {"plant:8081", "plant:8082", "plant"}) {
+            cookies["ZELK_SESSION_ID"] = "\"of another server\"";
+            EXPECT_EQ(newCookiesAt(host).contains("ZELK_SESSION_ID"), isNew) << host.constData();
+        }
+    }
+    EXPECT_EQ(newCookiesAt("[::1]"), "");
+
+    cookies.clear();
+    EXPECT_TRUE(newCookiesAt("plant:8081").contains("ZELK_SESSION_ID"));
+    cookies = {{"ZELK_SESSION_ID", cookies["ZELK_SESSION_ID"]}};
+    EXPECT_EQ(newCookiesAt("plant:8081"), "") << "for a program that knows this name only";
+}
+
 TEST_F(Web, WithoutALoginNoSpellingGetsAPageAValueAPictureOrACommand)
 {
     RequireLogin();
