@@ -94,6 +94,12 @@ bool SetUpTarget(TrendImageTarget& target, const PageImage& image, int field, CP
     return !byGroup || !target.channels.front().empty();
 }
 
+TimeValue EndOfRecording(CProject& project)
+{
+    UpdateDataFileInfo(project);
+    return RecordedRange(project, true).last;
+}
+
 int OptionsOf(const PageImage& image)
 {
     return image.fields.size() > Options ? LeadingInt(image.fields[Options]) : AutoScaleTime;
@@ -153,7 +159,7 @@ PicturePainting PaintRecordedTrend(const PageImage& image, CProject& project, co
     TrendImageRequest request;
     if (!SetUpTarget(request, image, AxisGroups, project, user))
         return nullptr;
-    request.end = TheEngine().PublishedClock();
+    request.end = image.kind == PageImageKind::BatchGraphic ? EndOfRecording(project) : TheEngine().PublishedClock();
     request.start = request.end - SpanOf(image);
     if (image.fields.size() > EndTime) {
         request.start = MakeTimeValue(ReadTimeField(image.fields[StartTime]));
@@ -212,8 +218,7 @@ PicturePainting PaintAnalysis(const PageImage& image, CProject& project, const W
     if (const TimeFields time = ReadTimeField(image.fields.value(1)); time.day != 0 && time.year >= FirstRealYear) {
         request.time = MakeTimeValue(time);
     } else if (time.day != 0) {
-        UpdateDataFileInfo(project);
-        request.time = RecordedRange(project, true).last;
+        request.time = EndOfRecording(project);
     }
     return PaintChart(project, request,
                       [isLive = image.kind == PageImageKind::Analysis](CProject& shown, const RAImageRequest& asked) {

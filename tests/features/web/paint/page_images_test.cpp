@@ -222,6 +222,7 @@ TEST_F(PageImages, BatchFilesAreReadOnlyInBatchFoldersAndLeaveNoTrace)
     Post("$PROJECTDATA.TXT", "");
     prompts.shown.clear();
 
+    engine.Run(SecondsPerHour);
     EXPECT_EQ(Curves("BATCHGRAPHIC;" + path + ";60;1,3"), "13");
     EXPECT_THAT(Curves("BATCHRA;Plant.baf;Energy;01.01.1999"), testing::Not(testing::AnyOf("none", "frame")));
     for (const QString& other : {TestPath("outside.baf"), QString("../outside.baf"), QString("broken.baf"), QString()})
