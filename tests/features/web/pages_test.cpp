@@ -29,6 +29,8 @@ TEST_F(WebPages, TextElementsAreReplacedOnceAndEscaped)
         {"$$CV(1;) 100$$ $(x) \xE4 $", "$CV(1;) 100$ $(x) \xE4 $"},
         {"a$CV(2;plant)b", "a" + live("20.0") + "b"},
         {"$CV(9;*)", live("N/A")},
+        {"$CV(1;Copy (2) (3)) (x)", live("N/A") + " (x)"},
+        {"$CT(1;a(b)$CT(1;a(b)", "N/AN/A"},
         {"$cv(1;)$CU(1;Other)", "N/AN/A"},
         {"$CT(1;)|$CU(1;)|$CC(1;)", "x&#36;CT(1;)|\xC2\xB0"
                                     "C|&lt;b&gt;&#39;&quot;"},

@@ -123,7 +123,13 @@ private:
         }
         const QStringView near = text.left(LongestElement);
         const qsizetype open = near.indexOf(u'(');
-        const qsizetype close = near.indexOf(u')');
+        // A project's name may have pairs of its own, as a copy's has.
+        int depth = 0;
+        const auto end = std::ranges::find_if(near, [&depth](QChar character) {
+            depth += (character == u'(') - (character == u')');
+            return character == u')' && depth == 0;
+        });
+        const qsizetype close = end != near.end() ? end - near.begin() : near.indexOf(u')');
         if (open < 0 || close < open)
             return 0;
         const QString arguments = text.sliced(open + 1, close - open - 1).toString();
