@@ -81,3 +81,12 @@ WebFileKind KindOfWebFile(const QString& path)
         return WebFileKind::ScriptPage;
     return extension.contains("HTM") ? WebFileKind::Page : WebFileKind::Plain;
 }
+
+QByteArray ContentTypeOf(const QString& path)
+{
+    const QString extension = GetPathExtension(path).toLower();
+    return extension == ".css"   ? "text/css"
+           : extension == ".svg" ? "image/svg+xml"
+           : extension == ".js"  ? "text/javascript"
+                                 : "";
+}

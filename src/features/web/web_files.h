@@ -23,3 +23,6 @@ enum class WebFileKind {
 };
 
 WebFileKind KindOfWebFile(const QString& path);
+
+/// For what browsers do not recognise by its content: style sheets, vector pictures and modules. Else empty.
+QByteArray ContentTypeOf(const QString& path);

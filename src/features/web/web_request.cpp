@@ -158,7 +158,8 @@ private:
         if (m_path.isEmpty())
             return BuildCommandAnswer(Settings()->web.startPage, TargetForm::Url);
         HttpAnswer answer = AnswerFile(file, kind);
-        answer.styleSheet = answer.status == HttpStatus::Ok && m_path.endsWith(".css", Qt::CaseInsensitive);
+        if (answer.status == HttpStatus::Ok)
+            answer.contentType = ContentTypeOf(m_path);
         return answer;
     }
 

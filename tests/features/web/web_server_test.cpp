@@ -32,7 +32,9 @@ TEST_F(Web, ServesTheWebFolderAndNothingBesideIt)
                 !sheet.head.contains("Secure"));
     const WebReply picture = Get("logo_Web.png");
     EXPECT_EQ(picture.body, QByteArray("P\0G", 3));
-    EXPECT_FALSE(picture.head.contains("Set-Cookie"));
+    EXPECT_FALSE(picture.head.contains("Set-Cookie") || picture.head.contains("Content-Type"));
+    Put("logo.SVG", "<svg/>");
+    EXPECT_TRUE(Get("logo.svg").head.contains("Content-Type: image/svg+xml\n"));
     EXPECT_TRUE(Get("").head.contains("Location: /index.asp\r\n"));
 
     const QByteArray outside = TestPath("secret.txt").toUtf8();

@@ -138,8 +138,8 @@ QByteArray FormatAnswerHead(const HttpAnswer& answer, bool closing)
     QByteArray head = StatusText(answer.status) + answer.lines;
     if (closing)
         head += "Connection: close\r\n";
-    if (answer.styleSheet)
-        head += "Content-Type: text/css\n";
+    if (!answer.contentType.isEmpty())
+        head += "Content-Type: " + answer.contentType + '\n';
     const qint64 length = answer.file ? answer.file->length : answer.body.size();
     return head + "Content-Length: " + QByteArray::number(length) + "\r\n\r\n";
 }

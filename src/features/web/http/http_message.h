@@ -69,8 +69,8 @@ struct HttpFile {
 struct HttpAnswer {
     HttpStatus status = HttpStatus::Ok;
     QByteArray body = {};
-    QByteArray lines = {}; ///< further lines of the head, each with its end
-    bool styleSheet = false;
+    QByteArray lines = {};               ///< further lines of the head, each with its end
+    QByteArray contentType = {};         ///< none when empty
     std::shared_ptr<HttpFile> file = {}; ///< in place of the body
 };
 
