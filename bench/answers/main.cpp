@@ -175,13 +175,12 @@ void MeasurePagePictures(CProject& project)
         {"bar graph", PageImageKind::Bar, {"1"}},
         {"meter", PageImageKind::Analog, {"1"}},
         {"lamp", PageImageKind::Lamp, {"A1"}}};
-    WebProjects projects;
     GuiCalls gui;
     gui.SetOpen(true);
     for (const auto& [name, kind, fields] : pictures) {
         const PageImage image{kind, {}, fields, LongestImageSide, LongestImageSide};
         Measure(QByteArray("a browser's ") + name, [&] {
-            auto picture = std::async(std::launch::async, [&] { return PaintPageImage(image, projects, {}, gui); });
+            auto picture = std::async(std::launch::async, [&] { return PaintPageImage(image, {}, gui); });
             while (picture.wait_for(std::chrono::seconds(0)) != std::future_status::ready)
                 QCoreApplication::processEvents();
             if (picture.get().value_or(QByteArray()).isEmpty())

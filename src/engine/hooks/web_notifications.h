@@ -5,8 +5,6 @@
 #include <cstdint>
 #include <optional>
 
-class CProject;
-
 /// What the browsers have to fetch again.
 enum class WebUpdate : std::uint32_t {
     Projects = 0x1,
@@ -27,8 +25,6 @@ public:
     virtual void SetSessionUpdateFlags(WebUpdate) {}
     /// Nothing for an unknown session. Any thread.
     virtual std::optional<WebSessionUser> FindSessionUser(const QString& /*session*/) { return std::nullopt; }
-    /// The project is about to be closed. GUI thread.
-    virtual void ReleaseProject(const CProject&) {}
 
     /// Starts it if the settings enable it. GUI thread.
     virtual void StartWebServer() {}

@@ -8,7 +8,7 @@
 
 #include <ranges>
 
-QByteArray FormatLiveData(const QByteArray& request, WebProjects& projects, const WebUser& user)
+QByteArray FormatLiveData(const QByteArray& request, const WebUser& user)
 {
     const QString notAvailable = Settings()->web.notAvailableText;
     QString answer;
@@ -18,7 +18,7 @@ QByteArray FormatLiveData(const QByteArray& request, WebProjects& projects, cons
             break;
         const QStringList parts = line.split(u'\t');
         const bool hasKey = parts.size() > 1;
-        const std::shared_ptr<CProject> project = projects.FindWebProject(hasKey ? parts[0] : "", ProjectScope::Open);
+        const std::shared_ptr<CProject> project = FindWebProject(hasKey ? parts[0] : "", ProjectScope::Open);
         const std::vector<int> codes = ParseIntList(parts[hasKey ? 1 : 0], 0, INT_MAX, INT_MIN);
         for (const int code : codes | std::views::take(room)) {
             answer += FormatLiveValue(project.get(), code, user).value_or(notAvailable) + u'\n';

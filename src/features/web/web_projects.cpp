@@ -61,32 +61,20 @@ std::optional<QString> FormatChannelValue(const Channel* channel)
 
 } // namespace
 
-std::shared_ptr<CProject> WebProjects::FindWebProject(const QString& name, ProjectScope scope)
+std::shared_ptr<CProject> FindWebProject(const QString& name, ProjectScope scope)
 {
-    if (name.isEmpty() || name == CurrentProjectKey) {
-        if (const auto current = m_current.lock(); !current || !IsInScope(*current, ProjectScope::Started))
-            SelectDefaultProject();
-        return m_current.lock();
-    }
-    for (const std::shared_ptr<CProject>& project : ProjectDocuments()) {
-        if (IsInScope(*project, scope) && GetFileBaseName(project->files.path).compare(name, Qt::CaseInsensitive) == 0)
-            return project;
-    }
-    return nullptr;
-}
-
-void WebProjects::SelectDefaultProject()
-{
+    const bool isNamed = !name.isEmpty() && name != CurrentProjectKey;
     const std::vector<std::shared_ptr<CProject>> projects = ProjectDocuments();
-    const auto first =
-        std::ranges::find_if(projects, [](const auto& project) { return IsInScope(*project, ProjectScope::Started); });
-    m_current = first == projects.end() ? nullptr : *first;
-}
-
-void WebProjects::OnProjectClosed(const CProject& project)
-{
-    if (m_current.lock().get() == &project)
-        m_current.reset();
+    const auto find = [&](ProjectScope wanted) {
+        const auto found = std::ranges::find_if(projects, [&](const auto& project) {
+            return IsInScope(*project, wanted) &&
+                   (!isNamed || GetFileBaseName(project->files.path).compare(name, Qt::CaseInsensitive) == 0);
+        });
+        return found == projects.end() ? nullptr : *found;
+    };
+    // Of two that have the same name in different folders, the running one is meant.
+    const std::shared_ptr<CProject> running = find(ProjectScope::Started);
+    return running || !isNamed ? running : find(scope);
 }
 
 bool IsDelivering(const CProject& project)

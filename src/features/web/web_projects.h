@@ -17,18 +17,9 @@ enum class ProjectScope {
     Open
 };
 
-/// Finds projects by their names in pages, and keeps the current one.
-class WebProjects {
-public:
-    /// Null when there is none. The current project is always a started one.
-    std::shared_ptr<CProject> FindWebProject(const QString& name, ProjectScope scope);
-    /// Makes the first started project the current one.
-    void SelectDefaultProject();
-    void OnProjectClosed(const CProject& project);
-
-private:
-    std::weak_ptr<CProject> m_current;
-};
+/// By its name in a page; null when there is none. The current project is the first started one, so that a page without
+/// a name does not go on showing another one that stood in for it.
+std::shared_ptr<CProject> FindWebProject(const QString& name, ProjectScope scope);
 
 /// Started, and neither waiting nor paused; or watched on a remote server.
 bool IsDelivering(const CProject& project);

@@ -166,7 +166,7 @@ private:
     std::optional<QByteArray> GeneratePageImage(const PageImage& image)
     {
         const std::scoped_lock lock(m_server.imageLock);
-        return m_server.paintImage(image, m_server.projects, m_user, m_server.gui);
+        return m_server.paintImage(image, m_user, m_server.gui);
     }
 
     HttpAnswer AnswerFile(const QString& file, WebFileKind kind)
@@ -229,8 +229,7 @@ private:
         Polling polling = m_server.sessions.AsksForPolling(m_sessionId) ? Polling::Always : Polling::ForLiveItems;
         if (!m_admitted)
             polling = Polling::Never;
-        const QByteArray result =
-            m_server.gui.Ask([&] { return ProcessPageMarkup(page, m_server.projects, m_user, polling); });
+        const QByteArray result = m_server.gui.Ask([&] { return ProcessPageMarkup(page, m_user, polling); });
         TraceWeb("WS GET DATA", result);
         return result;
     }
@@ -253,7 +252,6 @@ private:
         const std::optional<WebUser> user = CheckLoginForm(m_request.body, m_request.client, m_server.logins);
         if (!user || !m_server.sessions.SetSessionUser(m_sessionId, *user))
             return false;
-        m_server.gui.Run([this] { m_server.projects.SelectDefaultProject(); });
         TheAuditTrail().LogProjectAction(AuditAction::WebLogin, nullptr,
                                          {.user = user->loginName, .userId = user->userId});
         TraceWeb("AddLogin", "****" + user->loginName.toUtf8());
@@ -265,8 +263,7 @@ private:
         // A server that is stopping knows no user any more, and a page that reloaded now would find none.
         if (!m_admitted)
             return QByteArray::number(m_server.sessions.IsRunning() ? WS_FLAG_RELOAD_PAGE : 0) + '\n';
-        const QByteArray values =
-            m_server.gui.Ask([this] { return FormatLiveData(m_request.body, m_server.projects, m_user); });
+        const QByteArray values = m_server.gui.Ask([this] { return FormatLiveData(m_request.body, m_user); });
         // While a measurement starts, a page may give up waiting. Without the order to reload it would never show it.
         const int flags = m_request.isGivenUp() ? 0 : m_server.sessions.TakeSessionFlags(m_sessionId);
         return QByteArray::number(flags) + '\n' + values;
@@ -324,7 +321,7 @@ private:
     /// False for a project that is not this user's. GUI thread.
     bool AssignProject(ScriptInfo& script, const QString& name) const
     {
-        const std::shared_ptr<CProject> project = m_server.projects.FindWebProject(name, ProjectScope::Open);
+        const std::shared_ptr<CProject> project = FindWebProject(name, ProjectScope::Open);
         script.context.project = project;
         return !project || MaySeeProject(m_user, *project);
     }

@@ -10,14 +10,12 @@
 
 /// Gives the encoded picture; nothing when the name is to be looked for among the files after all. It does as much as
 /// it can on the thread of the request, which the windows need not wait for.
-using PageImagePainter =
-    std::function<std::optional<QByteArray>(const PageImage&, WebProjects&, const WebUser&, GuiCalls&)>;
+using PageImagePainter = std::function<std::optional<QByteArray>(const PageImage&, const WebUser&, GuiCalls&)>;
 
 /// What all requests share.
 struct WebServerParts {
     WebSessions sessions;
     LoginGuard logins;
-    WebProjects projects; ///< through `gui`
     WebScripts scripts;
     GuiCalls gui;
     PageImagePainter paintImage;

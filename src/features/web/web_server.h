@@ -18,7 +18,6 @@ public:
 
     void SetSessionUpdateFlags(WebUpdate update) override;
     std::optional<WebSessionUser> FindSessionUser(const QString& session) override;
-    void ReleaseProject(const CProject& project) override { m_parts.projects.OnProjectClosed(project); }
     void StartWebServer() override;
     void StopWebServer() override;
     void RequestWebServerStop() override;
@@ -29,7 +28,7 @@ public:
 
 private:
     WebServerParts m_parts;
-    SessionsForScripts m_forScripts{m_parts.sessions, m_parts.projects};
+    SessionsForScripts m_forScripts{m_parts.sessions};
     HttpListener m_listener;
     Connection<WebNotifications> m_connection{*this};
 };

@@ -57,6 +57,18 @@ TEST_F(WebPages, TheSampleStartPageListsTheValuesOfTheProjectThatItNames)
     EXPECT_EQ(page.count("<li "), 1) << "though another one is open before it";
 }
 
+TEST_F(WebPages, WithoutANameTheFirstRunningProjectIsShownAlsoWhenItStartsAgain)
+{
+    const auto other = engine.MakeProject(engine.devices.AddScripted(1).Index(), "Other");
+    other->channels[0].settings.tag = "second";
+    project->channels[0].settings.tag = "first";
+    engine.Start(*other);
+    for (const bool runs : {true, false, true}) {
+        runs ? Measure() : engine.Stop(*project);
+        EXPECT_EQ(Served("$CT(1;)"), runs ? "first" : "second");
+    }
+}
+
 TEST_F(WebPages, ImageTagsGetNamesThatSayWhatTheyShow)
 {
     EXPECT_THAT(Served("<IMG id=\"own\" SRC='x.png'\n WIDTH=40 alt='$LED;PLANT1;A1;1' height=\"auto\">").toStdString(),

@@ -132,7 +132,6 @@ void EndRemoteView(CProject& project)
 /// Once, however often the close is put off.
 void AnnounceClosing(CProject& project)
 {
-    Connected<WebNotifications>().ReleaseProject(project);
     if (project.settings.origin == ProjectOrigin::Local)
         Connected<RemoteServer>().ZServNotifyProjectClients(project, ZCLIENT_MSG_CLOSE_PROJECT);
     Connected<StatusWindow>().RemoveStatusBarLinks(project, true);

@@ -84,7 +84,7 @@ public:
 
 class MarkupScanner {
 public:
-    MarkupScanner(WebProjects& projects, const WebUser& user) : m_projects(projects), m_user(user) {}
+    explicit MarkupScanner(const WebUser& user) : m_user(user) {}
 
     /// Appends the text with its elements replaced. What replaces an element is not looked at again.
     void Scan(QStringView text, bool withTags = true)
@@ -165,7 +165,7 @@ private:
 
     std::shared_ptr<CProject> ProjectNamed(const QString& key) const
     {
-        return m_projects.FindWebProject(FromBrowserText(key.toLatin1()), ProjectScope::Open);
+        return FindWebProject(FromBrowserText(key.toLatin1()), ProjectScope::Open);
     }
 
     void AddLiveText(int code, const QString& key, const std::optional<QString>& value)
@@ -242,7 +242,6 @@ private:
         Scan(tag.text, false);
     }
 
-    WebProjects& m_projects;
     const WebUser& m_user;
     /// The administrator's own, which may be HTML.
     const QString m_notAvailable = QString::fromLatin1(Settings()->web.notAvailableText.toUtf8());
@@ -250,9 +249,9 @@ private:
 
 } // namespace
 
-QByteArray ProcessPageMarkup(const QByteArray& page, WebProjects& projects, const WebUser& user, Polling polling)
+QByteArray ProcessPageMarkup(const QByteArray& page, const WebUser& user, Polling polling)
 {
-    MarkupScanner scanner(projects, user);
+    MarkupScanner scanner(user);
     scanner.Scan(QString::fromLatin1(QByteArrayView(page)));
     if (scanner.hasButtons)
         InsertButtonScript(scanner.page);

@@ -6,5 +6,4 @@
 
 /// The picture as PNG data; an empty frame for what is not there or not for this user. Nothing when the fields leave
 /// nothing to show. On the thread of the request.
-std::optional<QByteArray> PaintPageImage(const PageImage& image, WebProjects& projects, const WebUser& user,
-                                         GuiCalls& gui);
+std::optional<QByteArray> PaintPageImage(const PageImage& image, const WebUser& user, GuiCalls& gui);

@@ -3,13 +3,12 @@
 #include "common/connector.h"
 #include "features/scripting/script_web_sessions.h"
 
-class WebProjects;
 class WebSessions;
 
 /// The sessions as scripts see them, connected for as long as this lives. GUI thread.
 class SessionsForScripts final : public ScriptWebSessions {
 public:
-    SessionsForScripts(WebSessions& sessions, WebProjects& projects) : m_sessions(sessions), m_projects(projects) {}
+    explicit SessionsForScripts(WebSessions& sessions) : m_sessions(sessions) {}
 
     void SetVariable(const QString& session, const QString& name, const VariableValue& value, int flags) override;
     VariableValue GetVariable(const QString& session, const QString& name) override;
@@ -24,6 +23,5 @@ public:
 
 private:
     WebSessions& m_sessions;
-    WebProjects& m_projects;
     Connection<ScriptWebSessions> m_connection{*this};
 };

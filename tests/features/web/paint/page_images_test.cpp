@@ -186,8 +186,7 @@ TEST_F(PageImages, APictureIsBegunAnewWhenItsProjectIsChangedMeanwhileButNotForE
     int changes = 1;
     const auto paint = [&] {
         const PageImage image{PageImageKind::Graphic, "Plant", {"60", "0Boilers"}, 2000, 2000};
-        auto painted = std::async(
-            std::launch::async, [&] { return PaintPageImage(image, server.Parts().projects, {}, server.Parts().gui); });
+        auto painted = std::async(std::launch::async, [&] { return PaintPageImage(image, {}, server.Parts().gui); });
         while (painted.wait_for(std::chrono::seconds(0)) != std::future_status::ready) {
             QCoreApplication::processEvents();
             if (project->document.useCount > 0 && changes > 0) {
