@@ -18,7 +18,7 @@ QByteArray FormatLiveData(const QByteArray& request, const WebUser& user)
             break;
         const QStringList parts = line.split(u'\t');
         const bool hasKey = parts.size() > 1;
-        const std::shared_ptr<CProject> project = FindWebProject(hasKey ? parts[0] : "", ProjectScope::Open);
+        const std::shared_ptr<CProject> project = FindWebProject(hasKey ? parts[0] : "", ProjectScope::Open, user);
         const std::vector<int> codes = ParseIntList(parts[hasKey ? 1 : 0], 0, INT_MAX, INT_MIN);
         for (const int code : codes | std::views::take(room)) {
             answer += FormatLiveValue(project.get(), code, user).value_or(notAvailable) + u'\n';

@@ -61,20 +61,18 @@ std::optional<QString> FormatChannelValue(const Channel* channel)
 
 } // namespace
 
-std::shared_ptr<CProject> FindWebProject(const QString& name, ProjectScope scope)
+std::shared_ptr<CProject> FindWebProject(const QString& name, ProjectScope scope, const WebUser& user)
 {
     const bool isNamed = !name.isEmpty() && name != CurrentProjectKey;
-    const std::vector<std::shared_ptr<CProject>> projects = ProjectDocuments();
-    const auto find = [&](ProjectScope wanted) {
-        const auto found = std::ranges::find_if(projects, [&](const auto& project) {
-            return IsInScope(*project, wanted) &&
-                   (!isNamed || GetFileBaseName(project->files.path).compare(name, Qt::CaseInsensitive) == 0);
-        });
-        return found == projects.end() ? nullptr : *found;
-    };
-    // Of two that have the same name in different folders, the running one is meant.
-    const std::shared_ptr<CProject> running = find(ProjectScope::Started);
-    return running || !isNamed ? running : find(scope);
+    std::vector<std::shared_ptr<CProject>> projects = ProjectDocuments();
+    std::erase_if(projects, [&](const auto& project) {
+        return !IsInScope(*project, isNamed ? scope : ProjectScope::Started) ||
+               (isNamed && GetFileBaseName(project->files.path).compare(name, Qt::CaseInsensitive) != 0);
+    });
+    const auto best = std::ranges::max_element(projects, {}, [&](const auto& project) {
+        return std::pair(MaySeeProject(user, *project), IsInScope(*project, ProjectScope::Started));
+    });
+    return best == projects.end() ? nullptr : *best;
 }
 
 bool IsDelivering(const CProject& project)

@@ -17,9 +17,9 @@ enum class ProjectScope {
     Open
 };
 
-/// By its name in a page; null when there is none. The current project is the first started one, so that a page without
-/// a name does not go on showing another one that stood in for it.
-std::shared_ptr<CProject> FindWebProject(const QString& name, ProjectScope scope);
+/// By its name in a page; null when there is none. The current project is the first started one. Of several that are
+/// meant, those that this user may see come first, then the started ones. The others remain to be refused to him.
+std::shared_ptr<CProject> FindWebProject(const QString& name, ProjectScope scope, const WebUser& user);
 
 /// Started, and neither waiting nor paused; or watched on a remote server.
 bool IsDelivering(const CProject& project);

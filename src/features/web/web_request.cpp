@@ -321,7 +321,7 @@ private:
     /// False for a project that is not this user's. GUI thread.
     bool AssignProject(ScriptInfo& script, const QString& name) const
     {
-        const std::shared_ptr<CProject> project = FindWebProject(name, ProjectScope::Open);
+        const std::shared_ptr<CProject> project = FindWebProject(name, ProjectScope::Open, m_user);
         script.context.project = project;
         return !project || MaySeeProject(m_user, *project);
     }

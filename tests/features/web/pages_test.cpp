@@ -51,10 +51,17 @@ TEST_F(WebPages, TheSampleStartPageListsTheValuesOfTheProjectThatItNames)
     engine.Start(*other);
     engine.Run(3);
     WriteTestUsers({}); // but no page asks who is there
-    other->settings.owners.creatorName = "Ann";
+    other->settings.owners = {"Ann", "7"};
     const QByteArray page = Served(ReadTestFile(ProgramFolderOfBuild() + "/web/index.asp"), "index.asp");
     EXPECT_TRUE(page.contains("<span>Other</span>"));
     EXPECT_EQ(page.count("<li "), 1) << "though another one is open before it";
+
+    Measure();
+    project->settings.owners.creatorName = "Bob";
+    RequireLogin();
+    ASSERT_TRUE(LogIn("Ann"));
+    const QByteArray ofAnn = Get("index.asp").body;
+    EXPECT_TRUE(ofAnn.contains("<span>Other</span>") && !ofAnn.contains("N/A")) << "though another one runs before it";
 }
 
 TEST_F(WebPages, WithoutANameTheFirstRunningProjectIsShownAlsoWhenItStartsAgain)

@@ -165,7 +165,7 @@ private:
 
     std::shared_ptr<CProject> ProjectNamed(const QString& key) const
     {
-        return FindWebProject(FromBrowserText(key.toLatin1()), ProjectScope::Open);
+        return FindWebProject(FromBrowserText(key.toLatin1()), ProjectScope::Open, m_user);
     }
 
     void AddLiveText(int code, const QString& key, const std::optional<QString>& value)

@@ -55,7 +55,7 @@ PicturePainting PaintProject(const PageImage& image, CProject* project, const We
 std::optional<QByteArray> PaintPageImage(const PageImage& image, const WebUser& user, GuiCalls& gui)
 {
     const auto find = [&] {
-        const std::shared_ptr<CProject> project = FindWebProject(image.subject, ProjectScope::Started);
+        const std::shared_ptr<CProject> project = FindWebProject(image.subject, ProjectScope::Started, user);
         return PaintProject(image, project && MaySeeProject(user, *project) ? project.get() : nullptr, user);
     };
     // Other browsers wait for it, however long somebody keeps changing the channels.

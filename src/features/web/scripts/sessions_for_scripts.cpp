@@ -49,9 +49,9 @@ bool SessionsForScripts::MaySeeProject(const QString& session, const CProject& p
 
 std::shared_ptr<CProject> SessionsForScripts::FindProject(const QString& session, const QString& text, bool bySelection)
 {
-    const std::shared_ptr<CProject> project =
-        bySelection ? FindLoadedProject(text) : FindWebProject(text, ProjectScope::Open);
     const std::optional<WebUser> user = m_sessions.GetSessionUser(session);
+    const std::shared_ptr<CProject> project =
+        bySelection ? FindLoadedProject(text) : FindWebProject(text, ProjectScope::Open, user.value_or(WebUser()));
     return project && user && ::MaySeeProject(*user, *project) ? project : nullptr;
 }
 
