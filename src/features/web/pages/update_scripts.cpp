@@ -49,10 +49,17 @@ var buttonsrc ;
 </script>
 )";
 
+// The server gives its orders once to each browser, which may have several windows open.
 constexpr char PollingStart[] = R"(var AllowInterval = true;
 var channeldata = [] ;
 var xmlHttp = null;
 window.setInterval(timer, %g);
+var otherPages = null;
+var cmdOfOthers = 0;
+try {
+otherPages = new BroadcastChannel('ZELK');
+otherPages.onmessage = function(e) { cmdOfOthers |= e.data; };
+} catch(e) {}
 )";
 
 // An image that is still on its way is left alone, or on a slow line none would ever arrive.
@@ -100,6 +107,9 @@ if(xmlHttp.status == 200)
 {
 channeldata = xmlHttp.responseText.split('\n');
 cmd = parseInt(channeldata[0]);
+if(cmd && otherPages) otherPages.postMessage(cmd);
+cmd |= cmdOfOthers;
+cmdOfOthers = 0;
 if(channeldata.length > %d)
 {
 document.body.style.backgroundColor = bgcol;
