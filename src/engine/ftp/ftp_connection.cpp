@@ -27,6 +27,8 @@ constexpr int DeepestFolder = 16;
 constexpr int MostFolders = 10000;
 constexpr qsizetype LongestListing = 32 * 1024 * 1024;
 constexpr double Percent = 100;
+// The star lets a refusal pass.
+constexpr char SwitchToUtf8[] = "*OPTS UTF8 ON";
 
 bool ComesBefore(const FTPFileInfo& first, const FTPFileInfo& second)
 {
@@ -116,14 +118,15 @@ struct FTPConnection::Session {
     QByteArray user;
     QByteArray password;
     bool triesMlsd = true;
-    bool namesInUtf8 = false;
+    std::optional<bool> namesInUtf8; ///< not known at first
+    bool switchesToUtf8 = false;     ///< Each new connection may begin in the server's code page.
 };
 
 /// One request of the library, and the receiver of its calls.
 struct FTPConnection::Transfer {
     QString path = {};
     const char* listCommand = nullptr; ///< The path is a folder then.
-    QByteArray command = {};
+    QByteArrayList commands = {};
     std::function<bool(QByteArrayView)> sink = {};
     File* source = nullptr;
     std::int64_t sourceLeft = 0; ///< A file that grows meanwhile is sent as it was.
@@ -132,6 +135,7 @@ struct FTPConnection::Transfer {
     FTPConnection* connection = nullptr;
     QByteArray lastResponse = {};
     bool hasReceived = false;
+    bool offersUtf8 = false;
     CURLcode result = CURLE_OK;
 
     static std::size_t Receive(char* data, std::size_t, std::size_t count, Transfer* transfer)
@@ -151,6 +155,7 @@ struct FTPConnection::Transfer {
     static std::size_t NoteResponse(char* data, std::size_t, std::size_t count, Transfer* transfer)
     {
         transfer->lastResponse = QByteArray(data, static_cast<qsizetype>(count)).trimmed();
+        transfer->offersUtf8 |= transfer->lastResponse.toUpper() == "UTF8";
         return count;
     }
 
@@ -254,17 +259,19 @@ bool FTPConnection::PerformOnce(Transfer& transfer)
     Session& session = *m_session;
     transfer.connection = this;
     const bool entersFolder = transfer.listCommand && !transfer.path.isEmpty();
-    const QByteArray url =
-        session.root + ToServerText(transfer.path, session.namesInUtf8).toPercentEncoding() + (entersFolder ? "/" : "");
-    const std::unique_ptr<curl_slist, void (*)(curl_slist*)> commands(
-        transfer.command.isEmpty() ? nullptr : curl_slist_append(nullptr, transfer.command.constData()),
-        curl_slist_free_all);
+    const QByteArray url = session.root + EncodeName(transfer.path).toPercentEncoding() + (entersFolder ? "/" : "");
+    std::unique_ptr<curl_slist, void (*)(curl_slist*)> commands(nullptr, curl_slist_free_all);
+    for (const QByteArray& command : transfer.commands)
+        commands.reset(curl_slist_append(commands.release(), command.constData()));
+    const std::unique_ptr<curl_slist, void (*)(curl_slist*)> first(
+        session.switchesToUtf8 ? curl_slist_append(nullptr, SwitchToUtf8) : nullptr, curl_slist_free_all);
 
     session.Reset();
     session.Set(CURLOPT_URL, url.constData());
     session.Set(CURLOPT_FTP_FILEMETHOD, long{transfer.listCommand ? CURLFTPMETHOD_SINGLECWD : CURLFTPMETHOD_NOCWD});
     session.Set(CURLOPT_CUSTOMREQUEST, transfer.listCommand);
     session.Set(CURLOPT_NOBODY, long{!transfer.sink && !transfer.source});
+    session.Set(CURLOPT_QUOTE, first.get());
     // Unlike those before a transfer, these commands run in the login folder.
     session.Set(CURLOPT_POSTQUOTE, commands.get());
     session.Set(CURLOPT_WRITEFUNCTION, Transfer::Receive);
@@ -288,8 +295,23 @@ bool FTPConnection::PerformOnce(Transfer& transfer)
 
 bool FTPConnection::SendCommand(const char* verb, const QString& argument)
 {
-    Transfer transfer{.command = verb + (' ' + ToServerText(argument, m_session && m_session->namesInUtf8))};
-    return !HasControlCharacter(argument) && Perform(transfer);
+    if (!m_session || HasControlCharacter(argument))
+        return false;
+    Transfer transfer{.commands = {verb + (' ' + EncodeName(argument))}};
+    return Perform(transfer);
+}
+
+/// Only a name that depends on the answer is worth the question, which old instruments do not know.
+QByteArray FTPConnection::EncodeName(const QString& name)
+{
+    if (!m_session->namesInUtf8 && name.toUtf8().size() != name.size()) {
+        // Some servers only name UTF-8 among their features, others only have it switched on.
+        Transfer question{.commands = {"*FEAT", SwitchToUtf8}};
+        Perform(question);
+        m_session->switchesToUtf8 = question.lastResponse.startsWith("200");
+        m_session->namesInUtf8 = question.offersUtf8 || m_session->switchesToUtf8;
+    }
+    return ToServerText(name, m_session->namesInUtf8.value_or(false));
 }
 
 bool FTPConnection::Fetch(const QString& remotePath, const QString& localPath, bool ownWindow)

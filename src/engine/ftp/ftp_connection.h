@@ -70,6 +70,7 @@ private:
     bool Perform(Transfer& transfer);
     bool PerformOnce(Transfer& transfer);
     bool SendCommand(const char* verb, const QString& argument);
+    QByteArray EncodeName(const QString& name);
     bool Fetch(const QString& remotePath, const QString& localPath, bool ownWindow);
     ListResult ReadFolder(const QString& path, std::vector<FTPFileInfo>& entries);
     ListResult ListFolder(FTPFolder& folder, const QString& pattern, std::size_t maximum, int depth);

@@ -73,6 +73,30 @@ TEST(FtpServerThatHangs, LeavesTheWindowsPainted)
     EXPECT_TRUE(ftp.WasCancelled());
 }
 
+TEST(FtpServerWithACodePage, IsSwitchedToUtf8OnEachConnection)
+{
+    TcpPeer server;
+    server.greeting = "220 Ready\r\n";
+    bool isSwitched = false;
+    server.Serve([&](const QByteArray& command) -> QByteArray {
+        if (command.startsWith("MKD last")) {
+            server.Disconnect();
+            isSwitched = false;
+            return "";
+        }
+        if (command.startsWith("MKD"))
+            return isSwitched && command.contains("Öl") ? "257 Made\r\n" : "553 No\r\n";
+        isSwitched |= command.startsWith("OPTS UTF8 ON");
+        return command.startsWith("PWD") ? "257 \"/\"\r\n" : command.startsWith("OPTS") ? "200 On\r\n" : "230 Yes\r\n";
+    });
+    const platform::MovedPort moved(21, server.Port());
+    FTPConnection ftp;
+    ASSERT_TRUE(ftp.Open("127.0.0.1", 21, "user", "secret", false));
+    EXPECT_TRUE(ftp.CreateDirectory("Öl"));
+    EXPECT_FALSE(ftp.CreateDirectory("last"));
+    EXPECT_TRUE(ftp.CreateDirectory("Öl"));
+}
+
 /// With vsftpd, which has no MLSD, or else with pyftpdlib.
 class Ftp : public testing::TestWithParam<bool> {
 protected:
@@ -141,6 +165,8 @@ TEST_P(Ftp, ListsATreeAndMovesFilesFromTheLoginFolder)
     EXPECT_FALSE(ftp.CreateDirectory("x\r\nDELE top/notes.txt"));
     const QByteArray bytes = QByteArray::fromHex("000d0a0aff").repeated(100000);
     WriteTestFile(TestPath("up"), bytes);
+    EXPECT_TRUE(ftp.UploadFile(TestPath("up"), "new/Prüfung.csv"));
+    EXPECT_TRUE(QFile::exists(Remote("new/Prüfung.csv")));
     EXPECT_TRUE(ftp.UploadFile(TestPath("up"), "new/A:\\50%#?λ.BIN"));
     EXPECT_TRUE(ReadTestFile(Remote("new/A:\\50%#?λ.BIN")) == bytes);
     EXPECT_FALSE(ftp.UploadFile(TestPath("up"), "nowhere/x"));
