@@ -523,7 +523,7 @@ TEST_F(RemoteLink, AScriptOfTheClientRunsOneOnTheServerWhichAsksTheClientBack)
         server->Path("Scripts/go.zbs"),
         "a = RunClientScript(\"back.zbs\", \"one\", \"two\", 3)\n"
         "Set f = CreateObject(\"Scripting.FileSystemObject\")\n"
-        "f.CreateTextFile(GetWorkDirectory & \"\\answer.txt\").Write GetScriptType & GetScriptData & \"|\" & a");
+        "f.CreateTextFile(GetWorkDirectory & \"\\answer.txt\").Write GetScriptType & GetScriptData & GetClientIP & \"|\" & a");
     StartClient();
     OpenFromServer();
     ASSERT_TRUE(Follows());
@@ -534,7 +534,7 @@ TEST_F(RemoteLink, AScriptOfTheClientRunsOneOnTheServerWhichAsksTheClientBack)
                   "SetGlobalVariable \"again\", SendResponseToServer(\"\", \"\", 0)");
     EXPECT_EQ(ScriptAnswer("SetReturnString RunServerScript(-1, \"go.zbs\", \"data\", 0)"), "1");
     EXPECT_TRUE(Soon([&] { return ReadTestFile(server->Path("answer.txt")).size() > 0; }));
-    EXPECT_EQ(ReadTestFile(server->Path("answer.txt")), "239data|0oneDemo");
+    EXPECT_EQ(ReadTestFile(server->Path("answer.txt")), "239data127.0.0.1|0oneDemo");
     EXPECT_EQ(ScriptAnswer("SetReturnString GetGlobalVariable(\"again\")"), "0");
 }
 

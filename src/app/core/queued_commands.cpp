@@ -107,6 +107,7 @@ void StartScript(const MainFrameCommandInfo& command)
                                 .projectGuid = command.projectGuid,
                                 .argument = command.text2,
                                 .text3 = command.text3,
+                                .text4 = command.text4,
                                 .restartsReplyWait = (command.param2 & 1) != 0,
                                 .batchRecord = command.batchRecord};
     Connected<ScriptHost>().StartScript({.file = command.text1, .context = context, .quiet = true});

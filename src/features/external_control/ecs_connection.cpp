@@ -134,7 +134,7 @@ void EcsConnection::StartScript(const EcsSettings& settings, const QString& text
         PostCommand({.code = MF_CMD_START_SCRIPT,
                      .text1 = settings.script,
                      .text2 = text,
-                     .text3 = m_address,
+                     .text4 = m_address,
                      .value = static_cast<int>(ExternalControlScript),
                      .projectGuid = replyTo});
     }

@@ -124,7 +124,7 @@ TEST_F(Ecs, TextCommandsStartTheScriptWhoseReplyReachesItsOwnConnection)
     Controller asking(server.Port());
     asking.Send("ab;c");
     const MainFrameCommandInfo command = NextCommand(MF_CMD_START_SCRIPT);
-    EXPECT_EQ(command.text1 + ' ' + command.text2 + ' ' + command.text3, "ecs.vbs ab; 127.0.0.1");
+    EXPECT_EQ(command.text1 + ' ' + command.text2 + ' ' + command.text4, "ecs.vbs ab; 127.0.0.1");
     EXPECT_EQ(command.value, 245);
 
     Controller(server.Port()).Send(QByteArray::fromHex("4142 0000 000b 03 10 001c 0002 04 0102 7077"));

@@ -38,7 +38,8 @@ enum class MainFrameCommand : int {
     MF_CMD_IR_IMAGE_ACTION = 11,       ///< projectGuid, text1 the action's parameter lines
     MF_CMD_CLOSE_PROJECT = 12,  ///< document, value 0 for no audit record, param2 asked by a server, text1 user lines
     MF_CMD_DEVICE_COMMAND = 13, ///< value device index
-    /// text1 file, value ScriptKind, text2 argument, text3, param2 flags, projectGuid, batchRecord
+    /// text1 file, value ScriptKind, text2 argument, text3, text4 client's address, param2 flags, projectGuid,
+    /// batchRecord
     MF_CMD_START_SCRIPT = 14,
     MF_CMD_BATCH_START = 15, ///< param4 unit, value, param2, text1 to text4, client
     /// param4 unit, param2, text1 to text4, orderTime

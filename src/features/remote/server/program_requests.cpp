@@ -123,6 +123,7 @@ void OnRunScript(ZServRequest& request)
     request.Post({.code = MF_CMD_START_SCRIPT,
                   .text1 = RequiredPath(PeerScriptPath(reader.Line(), project.get())),
                   .text2 = reader.Line(),
+                  .text4 = request.client->address,
                   .value = static_cast<int>(ServerScriptKind),
                   .projectGuid = project ? request.header.guid : QUuid()});
 }

@@ -18,7 +18,10 @@
 /// What the server knows of one client. Any thread, where nothing else is said.
 class ZServConnectionInfo {
 public:
-    ZServConnectionInfo(int clientId, bool onThisComputer) : id(clientId), isLocal(onThisComputer) {}
+    ZServConnectionInfo(int clientId, bool onThisComputer, const QString& peerAddress = {})
+        : id(clientId), isLocal(onThisComputer), address(peerAddress)
+    {
+    }
 
     RemoteRequester Requester() const { return static_cast<RemoteRequester>(id + 1); }
 
@@ -41,6 +44,7 @@ public:
 
     const int id;
     const bool isLocal;
+    const QString address;
     std::atomic<int> maxScansPerPass = 100;
     std::atomic<int> updateInterval = 0; ///< seconds; 0 for every scan
     std::atomic<bool> alarmTransmission = false;

@@ -315,8 +315,9 @@ void ZServModule::ZServListenThread(platform::TcpListener& listener, const std::
         if (!socket || m_shuttingDown || threads.size() >= MostClients || !IsFromAdmittedUser(*socket))
             continue;
         std::unique_lock lock(m_clientLock);
+        const QString address = socket->PeerAddress();
         const Client client = m_clients[m_nextClientId] =
-            std::make_shared<ZServConnectionInfo>(m_nextClientId, socket->PeerAddress().startsWith(u"127."));
+            std::make_shared<ZServConnectionInfo>(m_nextClientId, address.startsWith(u"127."), address);
         ++m_nextClientId;
         lock.unlock();
         threads.push_back(std::async(std::launch::async, [this, client, socket = std::move(*socket)]() mutable {
