@@ -13,9 +13,8 @@
 #include "engine/project/lifecycle/project_lifecycle.h"
 #include "engine/project/lifecycle/project_lookup.h"
 #include "engine/project/model/project.h"
-#include "engine/project/model/project_locks.h"
 #include "engine/project/model/state/event_state.h"
-#include "engine/project/model/state/recorded_data.h"
+#include "engine/project/recording/reading/data_file_state.h"
 
 #include <QScopeGuard>
 
@@ -80,10 +79,7 @@ vbs::Value GetRAField(const QString& name, int flags)
         return {};
     std::shared_ptr<CProject> openedHere = flags & 1 ? project : nullptr;
     const auto closing = qScopeGuard([&] { RemoveProjectDocument(openedHere); });
-    const TimeRange range = [&] {
-        const std::scoped_lock lock(DataFileLock());
-        return project->recorded.totalRange;
-    }();
+    const TimeRange range = RecordedRange(*project, true);
     QStringList texts;
     for (const AnalysisPeriod& period : Connected<ResourceAnalyses>().ComputeRAPeriods(*project, range.last))
         texts += Format("%s\n%d\n%s\n%s\n%s\n", period.name, period.number, TimeText(period.start),

@@ -753,6 +753,19 @@ TEST_P(AutoFiles, AllDataReachToTheLatestTimeThoughTwoFilesFollowTheStepOfTheClo
     EXPECT_EQ(RecordedRange(*project, true).last, Start + 599 * 120);
 }
 
+TEST_P(AutoFiles, AllDataReachToTheLatestSavedScanOfARunningMeasurement)
+{
+    int first = 0;
+    for (const AutoFileMode mode : {AutoFileMode::Extended, AutoFileMode::Off}) {
+        settings.mode = mode;
+        Begin(Start + first);
+        Record(first, 10);
+        Record(first + 10, 20);
+        EXPECT_EQ(RecordedRange(*project, true).last, Start + first + 29);
+        first += 100;
+    }
+}
+
 TEST_P(AutoFiles, ARangeIsReadFromAFileThatGrewAfterItWasListed)
 {
     settings.triggers = {};

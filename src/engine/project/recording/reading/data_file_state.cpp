@@ -307,6 +307,9 @@ TimeRange RecordedRange(const CProject& project, bool allFiles)
 {
     std::unique_lock lock(DataFileLock());
     TimeRange range = allFiles ? project.recorded.totalRange : project.recorded.fileRange;
+    // What is being recorded moves only the end of the file.
+    if (allFiles && range.first != 0 && project.IsMeasuring())
+        range.last = std::max(range.last, project.recorded.fileRange.last);
     lock.unlock();
     if (range.first == 0)
         return range;
