@@ -205,3 +205,39 @@ bool XDateTimeCtrl::SelectNextPart()
         setSelectedSection(sectionAt(next));
     return next < sectionCount();
 }
+
+XTimeCtrl::XTimeCtrl(QWidget* parent) : QTimeEdit(parent)
+{
+    setDisplayFormat("HH:mm:ss");
+}
+
+bool XTimeCtrl::event(QEvent* event)
+{
+    const bool isTab = event->type() == QEvent::KeyPress && static_cast<QKeyEvent*>(event)->key() == Qt::Key_Tab;
+    if ((isTab || event->type() == QEvent::FocusOut) && std::exchange(m_wentOn, false) && isTab)
+        return true;
+    return QTimeEdit::event(event);
+}
+
+void XTimeCtrl::keyPressEvent(QKeyEvent* event)
+{
+    constexpr int FullPart = 2;
+    if (event->key() == Qt::Key_Shift) // the separator may need it
+        return;
+    const QChar typed = event->text().isEmpty() ? QChar() : event->text().front();
+    const bool wentOn = std::exchange(m_wentOn, false);
+    const int part = currentSectionIndex();
+    if (typed.isPunct()) {
+        interpretText();
+        if (!wentOn)
+            setSelectedSection(sectionAt(part + 1));
+        return;
+    }
+    const QString selected = lineEdit()->selectedText();
+    if (typed.isDigit() && selected == text())
+        setSelectedSection(HourSection);
+    else if (typed.isDigit() && selected.isEmpty() && sectionText(currentSection()).size() == FullPart)
+        setSelectedSection(currentSection());
+    QTimeEdit::keyPressEvent(event);
+    m_wentOn = typed.isDigit() && currentSectionIndex() > part;
+}

@@ -62,3 +62,16 @@ private:
     bool m_wentOn = false;      ///< The last digit has led to the next part. A separator or Tab may still follow it.
     int m_day = 0;              ///< As typed. The month that is shown meanwhile may be too short for it.
 };
+
+/// A time of day with seconds. Typed digits replace the selected hours, minutes or seconds.
+class XTimeCtrl : public QTimeEdit {
+public:
+    explicit XTimeCtrl(QWidget* parent = nullptr);
+
+protected:
+    bool event(QEvent* event) override;
+    void keyPressEvent(QKeyEvent* event) override;
+
+private:
+    bool m_wentOn = false; ///< The last digit has led to the next part. A separator or Tab may still follow it.
+};

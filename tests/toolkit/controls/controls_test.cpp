@@ -119,6 +119,32 @@ TEST(XDateTimeCtrl, TakesADateAsPeopleTypeIt)
     EXPECT_EQ(control.date(), QDate(2025, 3, 7)) << "behind a weekday";
 }
 
+TEST(XTimeCtrl, TakesATimeAsPeopleTypeIt)
+{
+    const auto typed = [](const char* text, Qt::Key key = Qt::Key_Shift, Qt::KeyboardModifiers modifiers = {}) {
+        XTimeCtrl control;
+        control.setTime({8, 5, 0});
+        control.show();
+        auto* const edit = control.findChild<QLineEdit*>();
+        QTest::mouseClick(edit, Qt::LeftButton, {}, {8, edit->height() / 2});
+        QTest::keyClick(&control, key, modifiers);
+        for (const char* character = text; *character; ++character) {
+            QTest::keyClick(&control, Qt::Key_Shift);
+            QTest::keyClick(&control, *character);
+        }
+        QTest::keyClick(&control, Qt::Key_Return);
+        return control.time();
+    };
+    EXPECT_EQ(typed("14:30:45"), QTime(14, 30, 45));
+    EXPECT_EQ(typed("14:30:45", Qt::Key_Home), QTime(14, 30, 45));
+    EXPECT_EQ(typed("14:30:45", Qt::Key_A, Qt::ControlModifier), QTime(14, 30, 45));
+    EXPECT_EQ(typed("143045"), QTime(14, 30, 45));
+    EXPECT_EQ(typed("14\t30\t45"), QTime(14, 30, 45));
+    EXPECT_EQ(typed("9:7:3"), QTime(9, 7, 3));
+    EXPECT_EQ(typed("9.30"), QTime(9, 30, 0));
+    EXPECT_EQ(typed("14"), QTime(14, 5, 0));
+}
+
 TEST(XComboBox, CompletesInAnyCaseWithTheRestSelected)
 {
     XComboBox combo;

@@ -132,8 +132,8 @@ int DialogUniversalInput::AddDateTime(const QDateTime& time, const QRect& place,
 {
     QDateTimeEdit* picker = nullptr;
     if ((flags & TimeFlag) && !(flags & LongDateFlag)) {
-        picker = new QTimeEdit(time.time(), this);
-        picker->setDisplayFormat("HH:mm:ss");
+        picker = new XTimeCtrl(this);
+        picker->setTime(time.time());
     } else {
         picker = new XDateTimeCtrl(this);
         picker->setDate(time.date());
