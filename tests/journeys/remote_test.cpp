@@ -532,9 +532,9 @@ TEST_F(RemoteLink, AScriptOfTheClientRunsOneOnTheServerWhichAsksTheClientBack)
     WriteTestFile(folders.scripts + "/back.zbs",
                   "SendResponseToServer GetScriptType & GetScriptData & GetActiveProjectName, \"\", 0\n"
                   "SetGlobalVariable \"again\", SendResponseToServer(\"\", \"\", 0)");
-    EXPECT_EQ(ScriptAnswer("SetReturnString RunServerScript(-1, \"go.zbs\", \"data\", 0)"), "1");
+    EXPECT_EQ(ScriptAnswer("SetReturnString RunServerScript(-1, \"go.zbs\", \"da\" & vbLf & \"ta\", 0)"), "1");
     EXPECT_TRUE(Soon([&] { return ReadTestFile(server->Path("answer.txt")).size() > 0; }));
-    EXPECT_EQ(ReadTestFile(server->Path("answer.txt")), "239data127.0.0.1|0oneDemo");
+    EXPECT_EQ(ReadTestFile(server->Path("answer.txt")), "239da\nta127.0.0.1|0oneDemo");
     EXPECT_EQ(ScriptAnswer("SetReturnString GetGlobalVariable(\"again\")"), "0");
 }
 

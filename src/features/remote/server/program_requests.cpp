@@ -120,9 +120,13 @@ void OnRunScript(ZServRequest& request)
 {
     PayloadReader reader = request.Reader();
     const std::shared_ptr<CProject> project = request.Project();
+    const QString file = RequiredPath(PeerScriptPath(reader.Line(), project.get()));
+    QString data = reader.Text();
+    while (data.endsWith('\n'))
+        data.chop(1);
     request.Post({.code = MF_CMD_START_SCRIPT,
-                  .text1 = RequiredPath(PeerScriptPath(reader.Line(), project.get())),
-                  .text2 = reader.Line(),
+                  .text1 = file,
+                  .text2 = data,
                   .text4 = request.client->address,
                   .value = static_cast<int>(ServerScriptKind),
                   .projectGuid = project ? request.header.guid : QUuid()});
