@@ -255,6 +255,7 @@ TEST_F(ProjectFile, SmallNumbersKeepTheirDigits)
     project->settings.triggers = {{.channelNumber = 1, .threshold = LeakageCurrent}};
     project->settings.userCurves.emplace_back().tables[0] = {{.value = static_cast<float>(LeakageCurrent)}};
     SetVariable(*project, "Gain", {VariableType::Double, LeakageCurrent}, VariableFlag::Stored);
+    SetVariable(*project, "Factor", {VariableType::Double, 1 + LeakageCurrent}, VariableFlag::Stored);
     ASSERT_EQ(Open(Saved(*project)), ProjectOpenResult::Opened);
 
     const ChannelSettings& read = opened->channels[0].settings;
@@ -264,6 +265,7 @@ TEST_F(ProjectFile, SmallNumbersKeepTheirDigits)
     EXPECT_EQ(opened->settings.triggers, project->settings.triggers);
     EXPECT_EQ(opened->settings.userCurves[0].tables, project->settings.userCurves[0].tables);
     EXPECT_EQ(GetVariable(*opened, "Gain")->data.toDouble(), LeakageCurrent);
+    EXPECT_EQ(GetVariable(*opened, "Factor")->data.toDouble(), 1 + LeakageCurrent);
 }
 
 TEST_F(ProjectFile, ASecondCopyWithoutANameIsOff)

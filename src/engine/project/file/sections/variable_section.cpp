@@ -1,6 +1,7 @@
 #include "engine/project/file/sections/sections.h"
 
 #include "common/log/log.h"
+#include "common/numbers/stored_number.h"
 #include "engine/project/model/state/project_variables.h"
 #include "engine/project/tokens/variables.h"
 
@@ -21,7 +22,9 @@ void WriteValue(SectionWriter& out, const VariableValue& value)
     case VariableType::Byte:
         return out.Fields(value.data.toInt());
     case VariableType::Float:
+        return out.Fields(StoredNumber(value.data.toFloat()));
     case VariableType::Double:
+        return out.Fields(StoredNumber(value.data.toDouble()));
     case VariableType::Date:
         return out.Fields(Fixed{value.data.toDouble()});
     case VariableType::Text:
