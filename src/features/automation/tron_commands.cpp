@@ -6,6 +6,7 @@
 #include "common/numbers/number_scanner.h"
 #include "common/strings/identifiers.h"
 #include "common/strings/string_lists.h"
+#include "common/system/utf8.h"
 #include "common/time/waits.h"
 #include "engine/devices/connection/device_io.h"
 #include "engine/devices/table/device_table.h"
@@ -67,7 +68,7 @@ void ApiSetBatchInfo(const QString& text)
 bool ApiSaveFile(const QByteArray& bytes, int tag)
 {
     constexpr int NameSize = 300;
-    const QString path = ByteReader(bytes).GetText(NameSize).trimmed();
+    const QString path = DecodeEither(bytes.left(NameSize).constData()).trimmed();
     if (bytes.size() < NameSize || path.isEmpty())
         return false;
     TheSaveManager().SaveData({.kind = SaveKind::SecondCopy,
