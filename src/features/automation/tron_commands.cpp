@@ -59,10 +59,10 @@ void ApiSetBatchUnitColor(int unit, const QByteArray& bytes)
 }
 
 /// Database, batch name, identifier and value.
-void ApiSetBatchInfo(const QString& text)
+bool ApiSetBatchInfo(const QString& text)
 {
-    if (const std::shared_ptr<BatchDBManager> database = GetBatchDBManager(text.section(';', 0, 0)))
-        database->SetBatchInfo(text.section(';', 1, 1), text.section(';', 2, 2), text.section(';', 3));
+    const std::shared_ptr<BatchDBManager> database = GetBatchDBManager(text.section(';', 0, 0));
+    return database && database->SetBatchInfo(text.section(';', 1, 1), text.section(';', 2, 2), text.section(';', 3));
 }
 
 bool ApiSaveFile(const QByteArray& bytes, int tag)
@@ -133,8 +133,7 @@ bool ProjectCommand(TronCall& call)
         ApiSetBatchUnitColor(call.Int("argument"), call.Bytes("text"));
         break;
     case Code::SetBatchInfo:
-        ApiSetBatchInfo(text);
-        break;
+        return ApiSetBatchInfo(text);
     case Code::SaveFile:
         return ApiSaveFile(call.Bytes("text"), call.Int("argument"));
     case Code::SetDataReduction:
