@@ -165,9 +165,10 @@ void SetControlOptions(TronCall& call, CProject& project)
     SetAutomationFlags(project, Flags<ControlOption>::FromRaw(call.Int("options")));
 }
 
-void SetRecordName(TronCall& call, CProject& project)
+bool SetRecordName(TronCall& call)
 {
-    RequestAutoFileChange(project, call.Text("name"));
+    const std::shared_ptr<CProject> project = call.Project();
+    return !project || RequestAutoFileChange(*project, call.Text("name"));
 }
 
 void SelectDAF(TronCall& call, CProject& project)
@@ -232,7 +233,7 @@ constexpr TronMethod Methods[] = {
     {"CloseProject", "project:s", "", CloseNamedProject},
     {"CloseAllProjects", "", "", CloseAllProjects},
     {"SetProjectOptions", "project:s options:i", "", IfOpen<SetControlOptions>},
-    {"SetRecordName", "project:s name:s", "", IfOpen<SetRecordName>},
+    {"SetRecordName", "project:s name:s", "", SetRecordName},
     {"SelectDAF", "project:s name:s", "", IfOpen<SelectDAF>},
     {"SelectAndStartProject", "size:i options:i", "path:s", SelectAndStartProject},
     {"PrintTrend", "project:s channels:ay hasFile:i file:s hasDaf:i daf:s", "", IfOpen<PrintTrend>},

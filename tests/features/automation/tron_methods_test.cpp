@@ -5,7 +5,9 @@
 #include "engine/project/file/project_file.h"
 #include "engine/project/lifecycle/project_lifecycle.h"
 #include "engine/project/model/project.h"
+#include "engine/project/saving/save_manager.h"
 #include "engine/project/scripts/project_scripts.h"
+#include "features/batch/database/batch_db_manager.h"
 #include "support/changed_elsewhere.h"
 #include "support/scripted_prompts.h"
 #include "support/test_engine.h"
@@ -140,6 +142,33 @@ TEST(TronMethods, WaitForNoBoxAndLogWhatItWouldHaveSaid)
 
     EXPECT_EQ(call("SelectAndStartProject", {100, 0}), 0);
     EXPECT_EQ(user.choicePrompts.size(), 1) << "this one is there to ask";
+}
+
+TEST(TronMethods, TellWhatTheyCouldNotStore)
+{
+    TestEngine engine;
+    const std::shared_ptr<CProject> project = engine.MakeProject(engine.devices.AddScripted(2).Index());
+    const auto name = [&](const char* record) {
+        return CallMethod(MethodNamed(TronProjectMethods(), "SetRecordName"), {project->files.path.Get(), record})
+            ->first()
+            .toInt();
+    };
+    const auto command = [](int code, const QByteArray& text) {
+        return CallMethod(MethodNamed(TronCommandMethods(), "ProjectCommand"), {code, QByteArray(), 0, text})
+            ->first()
+            .toInt();
+    };
+    EXPECT_EQ(name("Lot 1") * 10 + name("Lot 1/2"), 1);
+
+    ASSERT_TRUE(FileBatchRecord(TestPath("plant.bdb"), {.name = "Lot"}));
+    const QByteArray database = TestPath("plant.bdb").toUtf8();
+    EXPECT_EQ(command(1, database + ";Lot;Result;good") * 10 + command(1, database + ";Log;Result;good"), 1);
+    EXPECT_EQ(command(1, "none.bdb;Lot;Result;good"), 1);
+
+    for (const QByteArray& path : {TestPath("Öl").toUtf8(), TestPath("Nässe").toLatin1()})
+        EXPECT_EQ(command(2, path.leftJustified(300) + "content"), 0);
+    TheSaveManager().Drain();
+    EXPECT_EQ(ReadTestFile(TestPath("Öl")) + ReadTestFile(TestPath("Nässe")), "contentcontent");
 }
 
 TEST(TronMethods, AMeasuredDeviceIsLeftAloneWhileAClientTalksToIt)
