@@ -153,6 +153,12 @@ TEST_F(Login, CommandsFollowWhoIsLoggedIn)
         SetUseBackupUserFile(onBackup);
         EXPECT_NE(IsEnabled(Cmd::ChangePassword), onBackup);
     }
+    for (const bool byDirectory : {true, false}) {
+        LoginSession session = Users()->session;
+        session.directoryMode = byDirectory;
+        SetLoginSession(session);
+        EXPECT_NE(IsEnabled(Cmd::ChangePassword), byDirectory);
+    }
     EXPECT_EQ(AuditLines(AuditAction::Login).size(), 2);
     EXPECT_EQ(AuditLines(AuditAction::Logout).size(), 1);
 

@@ -108,7 +108,8 @@ bool MayChangePassword()
     const UserInfo* user = users->LoggedInUser();
     // The backup copy of the users would lose it again.
     return !Settings()->userFile.useKrs && !IsUsingBackupUserFile() && user && !users->IsAdministratorLoggedIn() &&
-           !user->flags.Has(UserFlag::USER_CANNOT_CHANGE_PASSWORD);
+           // The directory would not learn of the new one, and refuse it at the next login.
+           !users->session.directoryMode && !user->flags.Has(UserFlag::USER_CANNOT_CHANGE_PASSWORD);
 }
 
 bool MayEditScreens(const CProject& project)
