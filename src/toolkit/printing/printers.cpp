@@ -128,8 +128,14 @@ void Printers::DoPrinterSetup(QWidget* parent)
     dialog.setOptions(QAbstractPrintDialog::PrintShowPageSize);
     // Qt's title and button say "Print".
     dialog.setWindowTitle("Printer setup");
-    if (const auto* buttons = dialog.findChild<QDialogButtonBox*>())
+    if (const auto* buttons = dialog.findChild<QDialogButtonBox*>()) {
         buttons->button(QDialogButtonBox::Ok)->setText(LoadResourceText(text::Ok));
+        // Its "Options", such as copies and pages, are for a single printout and would not be kept.
+        for (QAbstractButton* button : buttons->buttons()) {
+            if (buttons->buttonRole(button) == QDialogButtonBox::ResetRole)
+                button->hide();
+        }
+    }
     AdoptQtDialog(dialog, text::PrintingTopic.id);
     if (dialog.exec() != QDialog::Accepted)
         return;
