@@ -185,6 +185,16 @@ TEST_F(Chart, DegenerateRangesAndSizesAreDrawn)
     }
 }
 
+TEST_F(Chart, ThePrintedGridIsNoThickerThanTheCurves)
+{
+    chart.printing = true;
+    chart.gridColor = Red;
+    chart.flags = {ChartFlag::VerticalGrid, ChartFlag::HorizontalGrid};
+    chart.Draw(canvas.painter);
+    EXPECT_EQ(canvas.Count({X(10) - 5, Y(55), X(10) + 5, Y(55) + 1}, Red), 1);
+    EXPECT_EQ(canvas.Count({X(15), Y(50) - 5, X(15) + 1, Y(50) + 5}, Red), 1);
+}
+
 TEST_F(Chart, InvalidValuesLeaveAGap)
 {
     chart.Draw(canvas.painter);

@@ -127,7 +127,6 @@ void XCross::DrawGrid(QPainter& painter, std::optional<int> lastDivisions) const
         return;
     const PainterState state(painter);
     painter.setPen(monochrome ? QPen(Qt::black, 1, Qt::DotLine) : QPen(ToQColor(gridColor)));
-    const int thickness = printing ? 2 : 1;
     const Rect& plot = layout.plotRect;
 
     std::span<const int> columns = layout.xGridPositions;
@@ -136,17 +135,15 @@ void XCross::DrawGrid(QPainter& painter, std::optional<int> lastDivisions) const
         left = columns[columns.size() - *lastDivisions - 1] + 1;
         columns = columns.last(*lastDivisions);
     }
-    for (int shift = 0; shift < thickness; ++shift) {
-        if (flags.Has(ChartFlag::VerticalGrid)) {
-            for (const int column : columns) {
-                if (column > plot.left)
-                    DrawLine(painter, column + shift, plot.top, column + shift, plot.bottom);
-            }
+    if (flags.Has(ChartFlag::VerticalGrid)) {
+        for (const int column : columns) {
+            if (column > plot.left)
+                DrawLine(painter, column, plot.top, column, plot.bottom);
         }
-        if (flags.Has(ChartFlag::HorizontalGrid)) {
-            for (const int row : layout.yGridPositions)
-                DrawLine(painter, left, row + shift, plot.right, row + shift);
-        }
+    }
+    if (flags.Has(ChartFlag::HorizontalGrid)) {
+        for (const int row : layout.yGridPositions)
+            DrawLine(painter, left, row, plot.right, row);
     }
 }
 
