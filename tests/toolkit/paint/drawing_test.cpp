@@ -9,6 +9,7 @@
 
 #include <QPdfWriter>
 
+#include <gmock/gmock.h>
 #include <gtest/gtest.h>
 
 TEST(Primitives, LinesLeaveOutTheirEndAndOutlinesDoNot)
@@ -144,6 +145,19 @@ TEST(BarGauge, LongNumbersOfTheScaleStayOutOfTheBar)
         return canvas.image.copy(well.left, 0, well.Width(), Size.bottom);
     };
     EXPECT_EQ(wellOf(1.5e6f), wellOf(5));
+}
+
+TEST(Gauges, SmallNumbersOfTheScaleAreNotRounded)
+{
+    AnalogMeter meter;
+    meter.rect = {0, 0, 300, 300};
+    meter.maximum = 0.02f;
+    const BarGauge bar{.rect = {0, 0, 160, 300}, .scaleMax = 0.0002f};
+    Recorder recorder;
+    QPainter painter(&recorder);
+    meter.Draw(painter);
+    bar.Draw(painter);
+    EXPECT_THAT(recorder.texts, testing::IsSupersetOf({"0.004", "0.016", "0.00012", "0.00016"}));
 }
 
 TEST(AnalogMeter, BandsFollowEachOtherFromBothEnds)

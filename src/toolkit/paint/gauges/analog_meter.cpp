@@ -23,6 +23,7 @@ constexpr int SmallestMeter = 80;
 constexpr int SmallestWithTicks = 50;
 constexpr int LargestCoarseMeter = 150;
 constexpr int ValueWidth = 15;
+constexpr int SmallestFont = 6;
 
 bool IsLogarithmic(const AnalogMeter& meter)
 {
@@ -64,7 +65,7 @@ public:
         : m_painter(painter), m_meter(meter), m_area(area), m_dial(Shrunk(area, 2))
     {
         const int width = TruncateToInt(m_dial.width());
-        m_fontHeight = IsLogarithmic(meter) ? std::max(width / 10, 5) : std::max(width / 11, 6);
+        m_fontHeight = IsLogarithmic(meter) ? std::max(width / 10, 5) : std::max(width / 11, SmallestFont);
         painter.setRenderHint(QPainter::Antialiasing);
         painter.setFont(MeterFont(m_fontHeight));
         m_line = GetTextHeight(painter);
@@ -138,8 +139,20 @@ private:
     {
         const double power = PowerOfTen(ThousandsExponent(m_meter));
         const double minimum = m_meter.minimum / power;
-        const double maximum = m_meter.maximum / power;
-        const Ticks ticks = ChooseTicks(minimum, maximum);
+        const double range = m_meter.maximum / power - minimum;
+        const Ticks ticks = ChooseTicks(minimum, minimum + range);
+        const int decimals = std::max(1 - DecimalExponent(range * ticks.labelEvery / ticks.count), 2);
+        const auto labelOf = [&](int tick) {
+            return FormatMeasurementValueString(minimum + range * tick / ticks.count, 10, decimals,
+                                                ValueFormat::LeftAligned | ValueFormat::Compact);
+        };
+        int widest = 1;
+        for (int tick = 0; tick <= ticks.count; tick += ticks.labelEvery)
+            widest = std::max(widest, GetTextWidth(m_painter, labelOf(tick)));
+        // Long numbers get a smaller font, so that none runs into the track as long as it can be read.
+        if (const int room = 2 * m_line; widest > room)
+            m_painter.setFont(MeterFont(std::max(m_fontHeight * room / widest, SmallestFont)));
+
         const double radius = m_circle.height() / 2;
         for (int tick = 0; tick <= ticks.count; ++tick) {
             const double share = double(tick) / ticks.count;
@@ -149,18 +162,15 @@ private:
             m_painter.setPen(major ? QPen(GreyLevel(50), 2) : QPen(QColor(160, 160, 190)));
             m_painter.drawLine(PointAt(angle, inner), PointAt(angle, radius));
             if (major)
-                DrawLabel(PointAt(angle, radius - 1.5 * m_line).toPoint(), minimum + share * (maximum - minimum),
-                          share);
+                DrawLabel(PointAt(angle, radius - 1.5 * m_line).toPoint(), labelOf(tick), share);
         }
     }
 
-    void DrawLabel(QPoint at, double level, double share)
+    void DrawLabel(QPoint at, const QString& label, double share)
     {
-        const QString label =
-            FormatMeasurementValueString(level, 10, 2, ValueFormat::LeftAligned | ValueFormat::Compact);
         m_painter.setPen(Qt::black);
         if (!IsLogarithmic(m_meter)) {
-            TextOutCentered(m_painter, at.x(), at.y() - m_line / 2, label);
+            TextOutCentered(m_painter, at.x(), at.y() - GetTextHeight(m_painter) / 2, label);
             return;
         }
         const int left = at.x() - TruncateToInt(share * GetTextWidth(m_painter, "10" + label));

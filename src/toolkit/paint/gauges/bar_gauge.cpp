@@ -193,8 +193,11 @@ private:
 
     QString ScaleLabel(int tick, int ticks) const
     {
-        const double level = m_gauge.scaleMin + double(tick) * (m_gauge.scaleMax - m_gauge.scaleMin) / ticks;
-        return FormatMeasurementValueString(level, 7, 4, ValueFormat::Compact).trimmed();
+        const double step = (double(m_gauge.scaleMax) - m_gauge.scaleMin) / ticks;
+        const int decimals = std::max(1 - DecimalExponent(step), 4);
+        return FormatMeasurementValueString(m_gauge.scaleMin + tick * step, decimals + 3, decimals,
+                                            ValueFormat::Compact)
+            .trimmed();
     }
 
     /// Long numbers get a smaller font, so that none runs into the bar.
