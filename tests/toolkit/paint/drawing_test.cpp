@@ -160,6 +160,26 @@ TEST(Gauges, SmallNumbersOfTheScaleAreNotRounded)
     EXPECT_THAT(recorder.texts, testing::IsSupersetOf({"0.004", "0.016", "0.00012", "0.00016"}));
 }
 
+TEST(AnalogMeter, ALogarithmicScaleHasNoPlaceForZero)
+{
+    const auto dialOf = [](float value) {
+        AnalogMeter meter;
+        meter.rect = {0, 0, 300, 300};
+        meter.flags = AnalogMeterFlag::Logarithmic;
+        meter.minimum = -3;
+        meter.maximum = 3;
+        meter.value = value;
+        meter.status = 0;
+        Canvas canvas(300, 300);
+        meter.Draw(canvas.painter);
+        return canvas.image.copy(0, 0, 300, 200);
+    };
+    const QImage outside = dialOf(1e6f);
+    EXPECT_EQ(dialOf(0), outside);
+    EXPECT_EQ(dialOf(-5), outside);
+    EXPECT_NE(dialOf(1), outside);
+}
+
 TEST(AnalogMeter, BandsFollowEachOtherFromBothEnds)
 {
     using Kind = AnalogMeterAlarmInfo::Kind;

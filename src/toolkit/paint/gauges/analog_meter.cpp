@@ -201,9 +201,8 @@ private:
 
     void DrawNeedle()
     {
-        float level = m_meter.value;
-        if (IsLogarithmic(m_meter))
-            level = level > 0 ? std::log10(level) : 0;
+        // A logarithmic scale has no place for what is not above 0.
+        const float level = IsLogarithmic(m_meter) ? std::log10(m_meter.value) : m_meter.value;
         if (!(level >= m_meter.minimum && level <= m_meter.maximum))
             return;
         const double angle = AngleOf(m_meter, level);
