@@ -18,11 +18,14 @@
 #include "toolkit/style/toolkit_context.h"
 
 #include <QAbstractButton>
+#include <QComboBox>
 #include <QDialogButtonBox>
 #include <QLineEdit>
 #include <QPrintDialog>
 #include <QPrinter>
 #include <QPushButton>
+
+#include <optional>
 
 namespace {
 
@@ -44,6 +47,37 @@ void ChooseFilesInOwnDialog(QPrintDialog& dialog)
         if (!file.isEmpty())
             name->setText(file);
     });
+}
+
+/// True for its OK. Until its user chooses a paper, Qt's dialog goes back to the one that the printer has preset.
+bool ExecKeepingPaper(QPrintDialog& dialog)
+{
+    QPrinter& printer = *dialog.printer();
+    const QString name = ApplicationPrinter().name;
+    std::optional<QPageSize> paper;
+    if (!name.isEmpty())
+        paper = printer.pageLayout().pageSize();
+    const auto isKept = [&] { return paper && printer.printerName() == name; };
+    const QObject meanwhile;
+    if (const auto* properties = dialog.findChild<QAbstractButton*>("properties")) {
+        // Queued, and so done when the properties have been opened; the click returns when they have been closed.
+        QObject::connect(
+            properties, &QAbstractButton::released, &meanwhile,
+            [&] {
+                auto* papers = dialog.findChild<QComboBox*>("pageSizeCombo");
+                if (const int row = papers && isKept() ? papers->findText(paper->name()) : -1; row >= 0)
+                    papers->setCurrentIndex(row);
+            },
+            Qt::QueuedConnection);
+        QObject::connect(properties, &QAbstractButton::clicked, &meanwhile, [&] {
+            if (const auto* opened = dialog.findChild<QDialog*>(); opened && opened->result() == QDialog::Accepted)
+                paper.reset();
+        });
+    }
+    const bool accepted = dialog.exec() == QDialog::Accepted;
+    if (isKept())
+        printer.setPageSize(*paper);
+    return accepted;
 }
 
 } // namespace
@@ -103,8 +137,7 @@ bool Printers::SelectPrinter(QPrinter& printer, bool useDefaults)
     dialog.setOption(QAbstractPrintDialog::PrintPageRange, false);
     ChooseFilesInOwnDialog(dialog);
     AdoptQtDialog(dialog, text::PrintingTopic.id);
-    return dialog.exec() == QDialog::Accepted &&
-           (printer.outputFileName().isEmpty() || MayWriteOver(printer.outputFileName()));
+    return ExecKeepingPaper(dialog) && (printer.outputFileName().isEmpty() || MayWriteOver(printer.outputFileName()));
 }
 
 bool Printers::SetDefaultPrinter(const QString& name)
@@ -137,7 +170,7 @@ void Printers::DoPrinterSetup(QWidget* parent)
         }
     }
     AdoptQtDialog(dialog, text::PrintingTopic.id);
-    if (dialog.exec() != QDialog::Accepted)
+    if (!ExecKeepingPaper(dialog))
         return;
     ApplicationPrinter() = PrinterSettings::From(printer);
     SavePrinterSettings();
