@@ -8,6 +8,7 @@
 #include "engine/acquisition/manager/manager_dialogs.h"
 #include "engine/acquisition/manager/manager_windows.h"
 #include "engine/hooks/print_queue.h"
+#include "engine/hooks/remote_client.h"
 #include "engine/hooks/script_host.h"
 #include "engine/project/daf/daf_list.h"
 #include "engine/project/dataops/deleting/project_removal.h"
@@ -455,6 +456,22 @@ TEST_F(Commands, AServerThatIsNotReachedHasStoppedNothing)
     }
     project.remote.runsOnServer = false;
     project.settings.origin = ProjectOrigin::Local;
+}
+
+TEST_F(Commands, AServerThatIsNotReachedHasClosedNothing)
+{
+    StopAfterSomeScans();
+    project.settings.origin = ProjectOrigin::RemoteView;
+    struct : RemoteClient {
+        int ProjectServerConnection() override { return 0; }
+    } unreached;
+    const Connection<RemoteClient> link(unreached);
+    for (const CommandId command : {Cmd::CloseProject, Cmd::CloseAllProjects}) {
+        ScriptedPrompts user;
+        user.answers = {REQ_YES};
+        EXPECT_TRUE(RunCommand(command));
+        EXPECT_EQ(user.shown.value(1), "Operation failed!");
+    }
 }
 
 TEST_F(Commands, AProjectThatWasNeverSavedIsNotStartedAndLeavesNoFiles)

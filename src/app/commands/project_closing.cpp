@@ -6,6 +6,7 @@
 #include "common/busy.h"
 #include "common/connector.h"
 #include "common/format.h"
+#include "common/log/service_message.h"
 #include "common/log/step_trace.h"
 #include "common/painted_waits.h"
 #include "common/prompts.h"
@@ -58,9 +59,19 @@ RequestResult AskToCloseOnServer(const CProject& project)
     return ShowRequestDialog(text::ZelkMessage, question, text::Yes, text::No);
 }
 
+/// The user has chosen the server, so silence would mean that it has closed them.
+bool SendToServer(int server, ZServMessage message, const QUuid& project = {})
+{
+    const bool sent =
+        Connected<RemoteClient>().ZClientSendMessage(server, message, {.projectGuid = project, .text = UserLines()});
+    if (!sent)
+        ServiceMessage(text::OperationFailed);
+    return sent;
+}
+
 void CloseIdleProjectsOfServer(int server)
 {
-    if (!Connected<RemoteClient>().ZClientSendMessage(server, ZSERV_MSG_CLOSE_IDLE_PROJECTS, {.text = UserLines()}))
+    if (!SendToServer(server, ZSERV_MSG_CLOSE_IDLE_PROJECTS))
         return;
     const WaitCursor waitCursor;
     const PaintedWaits waits;
@@ -100,8 +111,7 @@ void CloseProjectInteractive(CProject& project)
     CloseProject(project);
     TraceStep("OFC7");
     if (onServer == REQ_YES)
-        Connected<RemoteClient>().ZClientSendMessage(project.remote.serverConnection, ZSERV_MSG_CLOSE_PROJECT,
-                                                     {.projectGuid = project.settings.serverGuid, .text = UserLines()});
+        SendToServer(project.remote.serverConnection, ZSERV_MSG_CLOSE_PROJECT, project.settings.serverGuid);
     TraceStep("OFC9");
     Connected<ProjectViews>().ScheduleControlBarUpdate(ControlBarDelay);
 }
