@@ -4,8 +4,19 @@
 
 #include <cstring>
 
-/// Calls `visit` with the temperature of each pixel of a converted frame, in order. Tenths of a degree that began as
-/// counts are read without a sign, since the high ones mark invalid pixels.
+/// Tenths of a degree that began as counts. They have no sign, since a high one marks invalid pixels, but above that
+/// are the temperatures below zero.
+struct CountedTenths {
+    std::uint16_t stored = 0;
+
+    explicit operator float() const
+    {
+        constexpr auto AbsoluteZero = static_cast<std::uint16_t>(-2732);
+        return stored < AbsoluteZero ? stored : static_cast<std::int16_t>(stored);
+    }
+};
+
+/// Calls `visit` with the temperature of each pixel of a converted frame, in order.
 template <class Visit>
 void VisitTemperatures(const ThermoViewSettings& settings, std::span<const std::byte> frame, Visit visit)
 {
@@ -24,7 +35,7 @@ void VisitTemperatures(const ThermoViewSettings& settings, std::span<const std::
     else if (settings.pixelFormat == PixelFormat::Tenths)
         all(std::int16_t{}, TenthsPerDegree);
     else if (settings.bytesPerPixel == 2)
-        all(std::uint16_t{}, TenthsPerDegree);
+        all(CountedTenths{}, TenthsPerDegree);
     else
         all(std::uint32_t{}, TenthsPerDegree);
 }

@@ -99,11 +99,13 @@ TEST(ThermalImage, PixelsGetTheirColorAtTheirPlace)
     EXPECT_EQ(ColorAt(turned, renderer, 1.5, 1.5), ToQColor(gray[121]));
     EXPECT_EQ(ColorAt(turned, renderer, 1.5, 0.5), ToQColor(gray[255]));
 
-    // Counts above the range mark what the camera could not measure.
-    ThermoImageRenderer counts = Renderer<std::uint16_t>(1, 1, {65000}, PixelFormat::Counts);
+    // Among converted counts, one marks what the camera could not measure. Those above it are frost.
+    ThermoImageRenderer counts = Renderer<std::uint16_t>(2, 1, {60001, 65486}, PixelFormat::Counts);
     counts.record.invalidPixelColor = 0xFF00FF;
     counts.Init();
-    EXPECT_EQ(ColorAt(Draw(counts), counts, 0.5, 0.5), QColor(255, 0, 255));
+    const QImage counted = Draw(counts);
+    EXPECT_EQ(ColorAt(counted, counts, 0.5, 0.5), QColor(255, 0, 255));
+    EXPECT_NE(ColorAt(counted, counts, 1.5, 0.5), QColor(255, 0, 255));
 
     // An image that was cut short is drawn as far as it goes.
     renderer.frame.pixels.resize(3);
