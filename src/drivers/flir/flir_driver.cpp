@@ -132,8 +132,10 @@ DriverAnswer FlirDriver::Open(const DriverCall& call)
                                              ? MakeGigECamera(settings)
                                              : MakeControlledCamera(settings, settings.image.rangeIndex,
                                                                     call.device.timeout, settings.window != nullptr);
-    const auto afterLoss = GetDeviceFamily(call.device.type) == DeviceType::A320 ? FlirThread::AfterLoss::Reconnect
-                                                                                 : FlirThread::AfterLoss::StayClosed;
+    // Without a ping, the attempts to find one that is gone would disturb the others.
+    const bool comesBack =
+        settings.connectionKind == FlirConnection::Ethernet || GetDeviceFamily(call.device.type) == DeviceType::A320;
+    const auto afterLoss = comesBack ? FlirThread::AfterLoss::Reconnect : FlirThread::AfterLoss::StayClosed;
     const auto thread = std::make_shared<FlirThread>(std::move(camera), afterLoss);
     if (!thread->Connect())
         return DEV_STATUS_ERROR;

@@ -213,11 +213,14 @@ TEST_F(ControlledFlir, CamerasDoNotWaitForOneAnother)
         SendDeviceCommand(DEV_CMD_IR_DISCONNECT, index);
 }
 
-TEST_F(ControlledFlir, OnlyTheA320ComesBackByItself)
+TEST_F(ControlledFlir, OneOnTheNetworkAndAnA320ComeBackByThemselves)
 {
     const int lasting = AddReachable(DeviceType::SC640);
     const int returning = AddReachable(DeviceType::A320);
-    for (const int index : {lasting, returning}) {
+    const int onNetwork = AddReachable(DeviceType::A40);
+    Settings(onNetwork).connectionKind = FlirConnection::Ethernet;
+    Settings(onNetwork).connectionText = OwnAddress;
+    for (const int index : {lasting, returning, onNetwork}) {
         ASSERT_EQ(SendDeviceCommand(DEV_CMD_PREPARE_MEASUREMENT, index), DEV_STATUS_CONTINUE);
         GetDevice(index).timeout = ShortTimeout;
         standIn->sendsImages = false;
@@ -226,10 +229,11 @@ TEST_F(ControlledFlir, OnlyTheA320ComesBackByItself)
         GetDevice(index).timeout = Patience;
     }
     EXPECT_TRUE(DeliversAgain(returning));
+    EXPECT_TRUE(DeliversAgain(onNetwork));
     engine.clock.Advance(60);
     EXPECT_EQ(PollDevice(lasting), DEV_STATUS_ERROR);
     EXPECT_EQ(GetDevice(lasting).openState, OpenState::Blocked);
-    for (const int index : {lasting, returning})
+    for (const int index : {lasting, returning, onNetwork})
         SendDeviceCommand(DEV_CMD_END_MEASUREMENT, index);
 
     standIn->present = false;
