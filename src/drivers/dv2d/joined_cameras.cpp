@@ -58,6 +58,8 @@ public:
             const std::size_t copied = std::size_t(std::min(frame.width, tile.width)) * m_pixelSize;
             for (int row = 0; row < rows; ++row)
                 std::memcpy(&target[OffsetOf(tile.left, row)], &frame.pixels[row * rowSize], copied);
+            // Below a lower image is none.
+            Fill(tile, rows, static_cast<std::int16_t>(InvalidTenths), std::numeric_limits<float>::quiet_NaN(), target);
             isCopied = true;
         });
         return isCopied;
@@ -65,19 +67,23 @@ public:
 
     void Blank(const Tile& tile, std::span<std::byte> target) const
     {
-        for (int row = 0; row < m_height; ++row) {
+        Fill(tile, 0, std::numeric_limits<std::int16_t>::max(), NoTemperature, target);
+    }
+
+private:
+    void Fill(const Tile& tile, int firstRow, std::int16_t tenths, float degrees, std::span<std::byte> target) const
+    {
+        for (int row = firstRow; row < m_height; ++row) {
             for (int column = tile.left; column < tile.left + tile.width; ++column) {
                 std::byte* const pixel = &target[OffsetOf(column, row)];
-                constexpr std::int16_t Highest = std::numeric_limits<std::int16_t>::max();
-                if (m_pixelSize == sizeof(Highest))
-                    std::memcpy(pixel, &Highest, sizeof(Highest));
+                if (m_pixelSize == sizeof(tenths))
+                    std::memcpy(pixel, &tenths, sizeof(tenths));
                 else
-                    std::memcpy(pixel, &NoTemperature, sizeof(NoTemperature));
+                    std::memcpy(pixel, &degrees, sizeof(degrees));
             }
         }
     }
 
-private:
     std::size_t OffsetOf(int column, int row) const { return (std::size_t(row) * m_width + column) * m_pixelSize; }
 
     const int m_width;

@@ -14,8 +14,6 @@ namespace {
 
 /// Raw counts above it mark an invalid pixel, and pass through any calibration.
 constexpr std::uint32_t InvalidCounts = 60000;
-/// What they all become in 2 bytes, where the highest ones would read as temperatures below zero.
-constexpr std::uint16_t InvalidTenths = InvalidCounts + 1;
 constexpr float Invalid = std::numeric_limits<float>::quiet_NaN();
 constexpr double TenthsPerDegree = 10;
 constexpr double ThousandthsPerUnit = 1000;
@@ -44,7 +42,8 @@ bool HasFloatPixels(const ThermoViewSettings& settings)
 /// Below it, pixels of a converted frame are invalid.
 int LowestTenths(const ThermoViewSettings& settings)
 {
-    const bool marksInvalid = settings.pixelFormat == PixelFormat::Counts && settings.bytesPerPixel == 2;
+    const bool marksInvalid = settings.bytesPerPixel == 2 && (settings.pixelFormat == PixelFormat::Counts ||
+                                                              settings.pixelFormat == PixelFormat::Tenths);
     return marksInvalid ? static_cast<std::int16_t>(InvalidTenths) + 1 : std::numeric_limits<int>::min();
 }
 

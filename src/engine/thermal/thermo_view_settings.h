@@ -297,6 +297,8 @@ struct ThermoViewSettings : ThermalCalibration {
 
 /// Pixels above so many degrees are invalid.
 inline constexpr float InvalidPixelLimit = 6000;
+/// What invalid pixels become in 2 bytes, where higher numbers read as temperatures below zero.
+inline constexpr std::uint16_t InvalidTenths = 60001;
 
 /// How many images ten seconds have at such an interval, from 1 to 20.
 int FramesPerTenSeconds(double interval);

@@ -134,6 +134,7 @@ protected:
         EXPECT_EQ(Pixel(joined, 63, 47), Pixel(left, 63, 47));
         EXPECT_EQ(Pixel(joined, 64, 0), Pixel(right, 0, 0));
         EXPECT_EQ(Pixel(joined, 95, 59), Pixel(right, 31, 59));
+        EXPECT_TRUE(std::isnan(Pixel(joined, 63, 48))) << "its zones would measure what is below the lower image";
     }
 
     int first = NoDevice;

@@ -145,6 +145,9 @@ TEST(ThermalImage, InvalidPixelsAreNotMeasured)
     auto raw = FrameOf<std::uint16_t>({200, 60001, 65535, 400});
     counts.ConvertFrame(raw);
     EXPECT_THAT(ValuesOf(counts, raw), ElementsAre(30, 20, 40, -1));
+    // An image joined from several cameras has them among its tenths.
+    counts.pixelFormat = PixelFormat::Tenths;
+    EXPECT_THAT(ValuesOf(counts, raw), ElementsAre(30, 20, 40, -1));
     EXPECT_TRUE(std::isnan(counts.PixelTemperature(raw, 2, 0)));
     // Windows know them by their high counts.
     counts.zones[0].emissivity = 0.95f;

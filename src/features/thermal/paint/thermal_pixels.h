@@ -4,16 +4,11 @@
 
 #include <cstring>
 
-/// Tenths of a degree that began as counts. They have no sign, since a high one marks invalid pixels, but above that
-/// are the temperatures below zero.
-struct CountedTenths {
+/// Tenths of a degree. They have no sign up to the mark of invalid pixels. Above it are the temperatures below zero.
+struct StoredTenths {
     std::uint16_t stored = 0;
 
-    explicit operator float() const
-    {
-        constexpr auto AbsoluteZero = static_cast<std::uint16_t>(-2732);
-        return stored < AbsoluteZero ? stored : static_cast<std::int16_t>(stored);
-    }
+    explicit operator float() const { return stored <= InvalidTenths ? stored : static_cast<std::int16_t>(stored); }
 };
 
 /// Calls `visit` with the temperature of each pixel of a converted frame, in order.
@@ -32,10 +27,8 @@ void VisitTemperatures(const ThermoViewSettings& settings, std::span<const std::
     constexpr float TenthsPerDegree = 10;
     if (settings.pixelFormat == PixelFormat::Celsius || settings.pixelFormat == PixelFormat::Kelvin)
         all(float{}, 1);
-    else if (settings.pixelFormat == PixelFormat::Tenths)
-        all(std::int16_t{}, TenthsPerDegree);
     else if (settings.bytesPerPixel == 2)
-        all(CountedTenths{}, TenthsPerDegree);
+        all(StoredTenths{}, TenthsPerDegree);
     else
         all(std::uint32_t{}, TenthsPerDegree);
 }
