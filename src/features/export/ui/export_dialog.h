@@ -62,6 +62,8 @@ private:
     void AddValues(Form form);
     void AddRange(Form form);
     void ShowTimeRange();
+    /// From the first to the last of the automatic files that are chosen; nothing when none are.
+    std::optional<TimeRange> RangeOfChosenFiles() const;
     void ChooseRange();
     void ChooseAutoFiles();
     void ChooseChannels();

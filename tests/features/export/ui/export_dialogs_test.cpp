@@ -11,6 +11,7 @@
 #include "features/export/ui/automation/print_option_dialogs.h"
 #include "features/export/ui/export_dialog.h"
 #include "features/export/ui/export_feature.h"
+#include "support/scripted_prompts.h"
 #include "support/ui/dialog_driver.h"
 #include "support/ui/list_driver.h"
 #include "support/ui/printouts.h"
@@ -96,6 +97,31 @@ TEST_F(ExportDialogs, ChannelsThatAreInsertedWhileTheDialogIsOpenChangeNotWhatIs
     });
     EXPECT_TRUE(Connected<DataExport>().ExportProjectData(*project, ExportSource::RecordedData));
     EXPECT_THAT(ReadTestFile(target).toStdString(), testing::HasSubstr("\"Tag 1\";\"Tag 2\"\r\n"));
+}
+
+TEST_F(ExportDialogs, ATimeRangeBeyondTheChosenAutoFilesTakesAllFiles)
+{
+    Prepare();
+    Record(0, 9);
+    const QString file = "Plant~00002.dat";
+    project->autoFiles.list = {{.path = file, .firstTime = Start + 2.5, .lastTime = Start + 6}};
+    const std::vector<std::pair<TimeRange, bool>> cases{{{Start + 2, Start + 6}, true},
+                                                        {{Start + 3, Start + 5}, true},
+                                                        {{Start, Start + 6}, false},
+                                                        {{Start + 3, Start + 8}, false}};
+    // Chosen in the dialog, or shown by the trend between whose cursors it exports.
+    for (const ExportJob& chosen : {ExportJob{.autoFiles = {file}}, ExportJob{.dataFile = file}}) {
+        for (const auto& [range, keepsChoice] : cases) {
+            ScriptedPrompts answers;
+            answers.timeRanges.push_back({.from = range.first, .to = range.last});
+            ExportDialog dialog(project.get(), chosen);
+            dialog.job.range = {Start + 4, Start + 5};
+            Click(dialog, ExportDialog::IdSetRange);
+            EXPECT_EQ(dialog.job.range.last, range.last);
+            EXPECT_EQ(dialog.job.autoFiles.isEmpty() && dialog.job.dataFile.isEmpty(), !keepsChoice)
+                << range.first - Start;
+        }
+    }
 }
 
 TEST_F(ExportDialogs, TheListingHasEveryRowOnce)
