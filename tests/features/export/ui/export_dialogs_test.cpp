@@ -266,4 +266,21 @@ TEST_F(ExportDialogs, AutomationSettingsAreTakenOnOkAndMarkedByWhatChanged)
     EXPECT_EQ(images[0].settings.fileName, "cam.jpg");
     EXPECT_EQ(images[1].settings.fileName, "Oven $D.$M.$Y.bmp");
     EXPECT_EQ(images[0].settings.scaling, 400);
+
+    user.OnDialog([&](QWidget& sheet) {
+            showPage(sheet, 1);
+            auto& list =
+                Control<XListCtrl>(dynamic_cast<XPropertySheet&>(sheet).GetPage(1), DialogAutomationExport::IdImages);
+            ClickCellAt(list, 0, 2, true);
+            TypeIntoCell(list, 1, 3, "another");
+            showPage(sheet, 2);
+            Click(sheet, IdCancel);
+        })
+        .OnDialog([](QWidget& dialog) {
+            Type(dialog, DialogImageExportSettings::IdScaling, "50");
+            Click(dialog, IdOk);
+        });
+    EXPECT_FALSE(edit());
+    EXPECT_EQ(images[0].settings.scaling, 400);
+    EXPECT_EQ(images[1].settings.fileName, "Oven $D.$M.$Y.bmp");
 }

@@ -42,14 +42,15 @@ std::optional<AutomationResult> RunAutomationSheet(const SettingsAccess& access,
 {
     AutomationSettings& stored = access.edited.settings.automation;
     AutomationSettings settings = stored;
-    const std::vector<CVImageExportInfo> formerImages = images;
-    if (AutomationSheet(access, settings, images).DoModal() != IdOk)
+    std::vector<CVImageExportInfo> editedImages = images;
+    if (AutomationSheet(access, settings, editedImages).DoModal() != IdOk)
         return std::nullopt;
 
     const bool sameImages =
-        std::ranges::equal(images, formerImages, {}, &CVImageExportInfo::settings, &CVImageExportInfo::settings);
+        std::ranges::equal(images, editedImages, {}, &CVImageExportInfo::settings, &CVImageExportInfo::settings);
     const AutomationResult result{.exportModified = !sameImages || StoredExports(settings) != StoredExports(stored),
                                   .printModified = StoredPrintouts(settings) != StoredPrintouts(stored)};
     stored = std::move(settings);
+    images = std::move(editedImages);
     return result;
 }
