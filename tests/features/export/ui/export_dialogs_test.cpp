@@ -233,6 +233,7 @@ TEST_F(ExportDialogs, AutomationSettingsAreTakenOnOkAndMarkedByWhatChanged)
             EXPECT_EQ(TextOf(page, IdDelimiter), "59  ;");
             for (const int id : {IdEachScan, IdFixedFile, IdOverwrite, IdAsText})
                 Click(page, id);
+            Click(sheet, IdOk);
             Type(page, IdFile, "live.csv");
             Choose(page, IdDelimiter, "9 Tab");
             TypeIntoCell(Control<XListCtrl>(page, IdImages), 1, 3, "Oven $D.$M.$Y");
@@ -247,6 +248,7 @@ TEST_F(ExportDialogs, AutomationSettingsAreTakenOnOkAndMarkedByWhatChanged)
             EXPECT_EQ(scripts.GetCellText(4, 2), "Time offset: 0.1s");
             Click(sheet, IdOk);
         })
+        .OnMessage("file name for the export")
         .OnDialog([](QWidget& dialog) {
             Type(dialog, DialogImageExportSettings::IdScaling, "400");
             Click(dialog, DialogImageExportSettings::IdJpg);
@@ -272,6 +274,9 @@ TEST_F(ExportDialogs, AutomationSettingsAreTakenOnOkAndMarkedByWhatChanged)
             auto& list =
                 Control<XListCtrl>(dynamic_cast<XPropertySheet&>(sheet).GetPage(1), DialogAutomationExport::IdImages);
             ClickCellAt(list, 0, 2, true);
+            list.SetCellCheck(1, 0, 1);
+            TypeIntoCell(list, 1, 3, "");
+            showPage(sheet, 2);
             TypeIntoCell(list, 1, 3, "another");
             showPage(sheet, 2);
             Click(sheet, IdCancel);
@@ -279,7 +284,8 @@ TEST_F(ExportDialogs, AutomationSettingsAreTakenOnOkAndMarkedByWhatChanged)
         .OnDialog([](QWidget& dialog) {
             Type(dialog, DialogImageExportSettings::IdScaling, "50");
             Click(dialog, IdOk);
-        });
+        })
+        .OnMessage("file name for each image");
     EXPECT_FALSE(edit());
     EXPECT_EQ(images[0].settings.scaling, 400);
     EXPECT_EQ(images[1].settings.fileName, "Oven $D.$M.$Y.bmp");

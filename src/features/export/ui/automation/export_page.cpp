@@ -69,6 +69,16 @@ public:
         }
     }
 
+    bool HasAllFileNames()
+    {
+        CommitEdit();
+        for (int row = 0; row < GetItemCount(); ++row) {
+            if (IsCellChecked(row, ExportColumn) && GetCellText(row, FileColumn).trimmed().isEmpty())
+                return false;
+        }
+        return true;
+    }
+
 protected:
     bool OnCellButton(int row, int column, QString& text) override
     {
@@ -119,6 +129,7 @@ DialogAutomationExport::DialogAutomationExport(AutomationSettings& settings, std
     AddLineSettings(data.Column().EnabledIf([=] { return eachScan->isChecked() || scheduled->isChecked(); }), line);
 
     const auto list = Body().Group("Export of image data:").Add(IdImages, new AutomationExportListCtrl(images));
+    list.Check([list] { return list->HasAllFileNames(); }, "Please enter a file name for each image to export.");
     AddExchange({}, [list] { list->Store(); });
 }
 
@@ -128,7 +139,9 @@ void DialogAutomationExport::AddLineSettings(Form form, AutoExportSettings& sett
     const auto path =
         target.Radios({}, settings.useFixedFile,
                       {{IdProjectPath, "Use project data path"}, {IdFixedFile, "Write to file:"}}, Qt::Horizontal);
-    target.Edit(IdFile, {}, settings.file).MaxLength(LongestFileName).EnabledIf(path->Button(1));
+    const auto file = target.Edit(IdFile, {}, settings.file).MaxLength(LongestFileName).EnabledIf(path->Button(1));
+    file.Check([file] { return !file->isEnabled() || !file->text().trimmed().isEmpty(); },
+               "Please enter a file name for the export.");
 
     Form format = form.Row();
     format.Radios({}, settings.overwrite, {{IdAppend, "Append data"}, {IdOverwrite, "Overwrite data"}}, Qt::Horizontal);
