@@ -259,7 +259,9 @@ void XTreeCtrl::keyPressEvent(QKeyEvent* event)
     const bool readOnly = options.Has(TreeOption::ReadOnly);
     if (event->matches(QKeySequence::SelectAll)) {
         if (!readOnly) {
-            SetAllCheckStates(TreeCheck::Checked);
+            TreeItems changed;
+            SetAllCheckStates(TreeCheck::Checked, &changed);
+            OnItemsChecked(changed, TreeCheck::Checked);
             OnCheckChanged(nullptr, currentItem());
         }
         return;
@@ -313,10 +315,13 @@ void XTreeCtrl::ToggleCheck(QTreeWidgetItem* item)
     OnCheckChanged(nullptr, item);
 }
 
-void XTreeCtrl::SetAllCheckStates(TreeCheck state)
+void XTreeCtrl::SetAllCheckStates(TreeCheck state, TreeItems* changed)
 {
-    for (int index = 0; index < topLevelItemCount(); ++index)
-        SetCheckStateRecursive(topLevelItem(index), state);
+    for (int index = 0; index < topLevelItemCount(); ++index) {
+        SetCheckStateRecursive(topLevelItem(index), state, changed);
+        if (changed)
+            changed->push_back(topLevelItem(index));
+    }
 }
 
 TreeCheck XTreeCtrl::DeriveFromChildren(QTreeWidgetItem* parent)

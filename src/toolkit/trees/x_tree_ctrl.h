@@ -111,7 +111,7 @@ private:
 
     bool SwallowClick(const QMouseEvent& event);
     void ToggleCheck(QTreeWidgetItem* item);
-    void SetAllCheckStates(TreeCheck state);
+    void SetAllCheckStates(TreeCheck state, TreeItems* changed = nullptr);
     TreeCheck DeriveFromChildren(QTreeWidgetItem* parent);
     void SelectByUser(QTreeWidgetItem* oldItem, QTreeWidgetItem* newItem, Qt::KeyboardModifiers modifiers);
     TreeItems SiblingRangeTo(QTreeWidgetItem* item);

@@ -52,6 +52,10 @@ TEST_F(GroupTree, TicksFollowAChannelIntoAllItsGroups)
     EXPECT_EQ(tree.GetSelectedChannels(), (std::vector{0, 3}));
     QTest::mouseClick(tree.viewport(), Qt::LeftButton, {}, Middle(tree, root));
     EXPECT_EQ(tree.GetSelectedChannels().size(), 4);
+
+    tree.CheckChannels(std::vector{0});
+    QTest::keyClick(&tree, Qt::Key_A, Qt::ControlModifier);
+    EXPECT_EQ(tree.GetSelectedChannels().size(), 4);
 }
 
 TEST_F(GroupTree, AStoredChoiceOfAllChannelsBringsBackAll)
