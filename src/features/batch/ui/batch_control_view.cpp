@@ -1,8 +1,10 @@
 #include "features/batch/ui/batch_control_view.h"
 
+#include "common/connector.h"
 #include "common/format.h"
 #include "common/time/clock.h"
 #include "common/time/time_text.h"
+#include "engine/hooks/remote_client.h"
 #include "engine/project/model/project.h"
 #include "engine/settings/users/user_access.h"
 #include "engine/settings/users/users.h"
@@ -37,6 +39,8 @@ UnitLook LookOf(const BatchSessionInfo& session, int unit)
     const bool isLocal = !session.remoteConnection;
     if (isLocal && !project)
         return {"No project", Icon::LampRed};
+    if (!isLocal && !Connected<RemoteClient>().IsServerConnected(*session.remoteConnection))
+        return {"Offline", Icon::LampRed};
     if (session.GetRecordingBatchOfUnit(unit) != NoBatch && isLocal && !project->IsMeasuring())
         return {"Interrupted", Icon::LampRed};
     if (session.GetRunningBatchOfUnit(unit) != NoBatch)
