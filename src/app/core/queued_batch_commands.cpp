@@ -135,7 +135,8 @@ std::optional<CommandOutcome> RunBatchCommand(MainFrameCommandInfo& command)
         lines.size() > 2 ? session.Stop(lines[1], lines[2]) : session.Stop({}, {});
         break;
     case MF_CMD_CONNECT_BATCH_SESSION:
-        if (const std::optional<int> connection = session.RemoteConnection())
+        if (const std::optional<int> connection = session.RemoteConnection();
+            connection && Connected<RemoteClient>().IsServerConnected(*connection))
             Connected<RemoteClient>().ConnectToRemoteBatchSession(*connection);
         break;
     case MF_CMD_OPEN_PRINT_GRAPH:

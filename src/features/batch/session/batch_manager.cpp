@@ -335,6 +335,12 @@ bool BatchManager::HandleCommandText(const QByteArray& text)
     return handled;
 }
 
+void BatchManager::ForgetRemoteBatches()
+{
+    Change([](BatchSessionInfo& session) { session.batches.clear(); });
+    UpdateUnit(AllUnits);
+}
+
 void BatchManager::BindUnitProjects()
 {
     const auto session = Snapshot();

@@ -61,6 +61,8 @@ public:
     bool AttachRemoteSession(const QString& file, int connection);
     /// Any thread.
     bool HandleCommandText(const QByteArray& text);
+    /// The server runs no session now.
+    void ForgetRemoteBatches();
     /// Gives each unit the open view of its project on the server.
     void BindUnitProjects();
 

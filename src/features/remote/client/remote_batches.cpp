@@ -35,9 +35,10 @@ constexpr int StatusPauseMilliseconds = 100;
 constexpr int LongestSessionFile = 1'000'000;
 constexpr int ClientTraceCategory = 1400;
 constexpr double BarDelaySeconds = 2;
+constexpr double SessionRetrySeconds = 2;
 
-/// Empty when the server runs no session, or does not answer.
-QByteArray ZClientGetBatchUnitState(ZClient& client, int connection, int unit)
+/// Empty when the server runs no session.
+std::optional<QByteArray> ZClientGetBatchUnitState(ZClient& client, int connection, int unit)
 {
     for (int tries = StatusTries; tries > 0; --tries) {
         const auto reply = client.ZClientSendCommand(connection, ZSERV_CMD_GET_BATCH_UNIT_STATE, {.value = unit});
@@ -49,7 +50,7 @@ QByteArray ZClientGetBatchUnitState(ZClient& client, int connection, int unit)
             return status.toByteArray();
         SleepMilliseconds(StatusPauseMilliseconds);
     }
-    return {};
+    return std::nullopt;
 }
 
 QByteArray ZClientGetBatchSessionFile(ZClient& client, int connection)
@@ -178,13 +179,19 @@ void RemoteBatches::StopBatch(int connection, int unit)
 bool RemoteBatches::AttachSession(int connection)
 {
     BatchManager& manager = TheBatchManager();
+    const bool followsIt = manager.RemoteConnection() == connection;
     if (IsServiceClient())
-        return manager.AttachRemoteSession(manager.SessionFile(), connection);
+        return followsIt || manager.AttachRemoteSession(manager.SessionFile(), connection);
     const QByteArray content = ZClientGetBatchSessionFile(m_client, connection);
+    // The server may have begun another session while the link was down.
+    if (followsIt && (content.isEmpty() || content == m_sessionFile))
+        return true;
     const QString file = content.isEmpty() ? QString() : MakeTempFileName();
     const bool attached =
         !file.isEmpty() && WriteWholeFile(file, content) && manager.AttachRemoteSession(file, connection);
     RemoveFile(file);
+    if (attached)
+        m_sessionFile = content;
     return attached;
 }
 
@@ -217,12 +224,17 @@ bool RemoteBatches::ConnectToRemoteBatchSession(int connection)
         m_client.NoteOtherUsers(connection);
         ServiceMessageText(Format("%s:\n%s", ZClient::AddressOf(connection), text::OtherUserAdministration));
     }
-    const QByteArray status =
-        sameUsers == true ? ZClientGetBatchUnitState(m_client, connection, AllUnits) : QByteArray();
-    if (status.isEmpty() || (!followsIt && !AttachSession(connection)))
+    const auto status = sameUsers == true ? ZClientGetBatchUnitState(m_client, connection, AllUnits) : std::nullopt;
+    if (followsIt && !IsServiceClient() && status && status->isEmpty()) {
+        // It has ended while the link was down, or the server has only just been started again.
+        TheBatchManager().ForgetRemoteBatches();
+        PostCommand({.code = MF_CMD_CONNECT_BATCH_SESSION, .dueTime = GetLocalTimeSeconds() + SessionRetrySeconds},
+                    PostMode::UnlessQueued);
+    }
+    if (!status || status->isEmpty() || !AttachSession(connection))
         return false;
     WriteTrace("Session status received successfully", "###ConnectToRemoteBatchSession");
-    ShowStatus(connection, status);
+    ShowStatus(connection, *status);
     return true;
 }
 
@@ -252,7 +264,7 @@ void RemoteBatches::OpenServerProject(int connection, const QUuid& projectGuid, 
             manager.ResetUnit(unit);
         }
         manager.SetUnitProject(*views.front(), unit, true);
-        ShowStatus(connection, ZClientGetBatchUnitState(m_client, connection, AllUnits));
+        ShowStatus(connection, ZClientGetBatchUnitState(m_client, connection, AllUnits).value_or(QByteArray()));
     }
     Connected<ProjectViews>().ScheduleControlBarUpdate(BarDelaySeconds);
 }

@@ -28,4 +28,5 @@ private:
     void ShowStatus(int connection, const QByteArray& status);
 
     ZClient& m_client;
+    QByteArray m_sessionFile; ///< of the server's session that the control window shows
 };
