@@ -182,7 +182,7 @@ QUuid LoadIntoServer(ZClient& client, int connection, const QString& path, bool 
     if (answer && answer->message == ZCLIENT_MSG_OPEN_PROJECT)
         return answer->payload.projectGuid;
     if (answer)
-        ReportLoadFailure(FromStoredText(answer->payload.text));
+        ReportLoadFailure(path + u'\n' + FromStoredText(answer->payload.text));
     return {};
 }
 
