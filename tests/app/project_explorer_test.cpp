@@ -10,6 +10,7 @@
 #include "features/explorer/ui/project_view.h"
 #include "features/explorer/ui/pv_nodes.h"
 #include "features/explorer/ui/pv_tree.h"
+#include "features/screens/ui/window/status_window_bar.h"
 #include "support/scripted_prompts.h"
 #include "support/ui/dialog_driver.h"
 #include "support/ui/running_program.h"
@@ -196,4 +197,23 @@ TEST_F(Explorer, AClientShowsTheGroupsOfItsServersAndTheSettingsDockIt)
     explorer.Rebuild();
     EXPECT_FALSE(tree.isVisible());
     EXPECT_TRUE(base->mask().isEmpty());
+}
+
+TEST_F(Explorer, KeepsItsWidthWhileTheProcessWindowBesideItComesAndGoes)
+{
+    ChangeSettings([](BaseConfigInfo& settings) { settings.processMonitor.side = DockSide::Left; });
+    StatusWindowBar& processWindow = TheStatusWindowBar();
+    processWindow.FollowSettings();
+    const auto width = [&] {
+        QTest::qWait(50);
+        return tree.width();
+    };
+    const int alone = width();
+    for (int round = 0; round < 2; ++round) {
+        processWindow.Open();
+        EXPECT_EQ(width(), alone);
+        EXPECT_EQ(processWindow.width(), Settings()->processMonitor.maxDockedSize);
+        processWindow.Close();
+        EXPECT_EQ(width(), alone);
+    }
 }

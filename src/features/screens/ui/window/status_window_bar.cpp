@@ -91,8 +91,35 @@ void StatusWindowBar::Close()
 
 void StatusWindowBar::UpdateVisibility()
 {
-    setVisible(m_openCount > 0 && !m_hiddenForView && (IsEditing() || !LastSettings()->processWindowHidden));
+    const bool shown = m_openCount > 0 && !m_hiddenForView && (IsEditing() || !LastSettings()->processWindowHidden);
+    if (shown == isHidden())
+        ShowBesideOthers(shown);
     CoverClientArea();
+}
+
+/// At the left and right, Qt gives the place of a hidden bar to the others of its side. The explorer would keep it, as
+/// its width is what the next start takes.
+void StatusWindowBar::ShowBesideOthers(bool shown)
+{
+    const Qt::DockWidgetArea side = MainFrame().dockWidgetArea(this);
+    if (side != Qt::LeftDockWidgetArea && side != Qt::RightDockWidgetArea)
+        return setVisible(shown);
+    QList<QDockWidget*> bars;
+    QList<int> widths;
+    for (QDockWidget* bar : MainFrame().findChildren<QDockWidget*>()) {
+        if (bar != this && bar->isVisible() && MainFrame().dockWidgetArea(bar) == side) {
+            bars += bar;
+            widths += bar->width();
+        }
+    }
+    if (!shown)
+        m_shownWidth = width();
+    setVisible(shown);
+    if (shown && m_shownWidth > 0) {
+        bars += this;
+        widths += m_shownWidth;
+    }
+    MainFrame().resizeDocks(bars, widths, Qt::Horizontal);
 }
 
 void StatusWindowBar::HideForView()

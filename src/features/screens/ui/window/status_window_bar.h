@@ -114,6 +114,7 @@ protected:
 private:
     void DrawLists(QPainter& painter, bool printing) const;
     void CoverClientArea();
+    void ShowBesideOthers(bool shown);
     void ShowWindow(const SWCmdArrayInfo& list, const SWCommandInfo& command) const;
     void RefreshPageTabs();
     SWCmdArrayInfo* ListOfPageTabs();
@@ -138,6 +139,7 @@ private:
     int m_nextCommandId = 0;
     int m_nextTabId = 0;
     int m_openCount = 0;
+    int m_shownWidth = 0; ///< when it was last hidden at the left or right
     bool m_hiddenForView = false;
     bool m_fullScreen = false;
     PageLayoutPtr m_printLayout;
