@@ -26,7 +26,7 @@ protected:
         WriteTestFile(systemctl,
                       "#!/bin/sh\ncd \"$(dirname \"$0\")\"\necho \"$*\" >> calls\n"
                       "[ \"$2\" = \"$(cat fail)\" ] && exit 5\n"
-                      "case $2 in start) echo active > state;; stop) echo deactivating > state;;\n"
+                      "case $2 in start|restart) echo active > state;; stop) echo deactivating > state;;\n"
                       "is-enabled) cat enabled;; disable) rm -f enabled;; is-active) cat state;; esac\nexit 0\n");
         QFile::setPermissions(systemctl, QFile::ReadOwner | QFile::ExeOwner);
         WriteTestFile(TestPath("fail"), "");
@@ -155,6 +155,25 @@ TEST_F(ServiceDialog, TellsARestartFromAStop)
         WriteTestFile(systemctl, Format("#!/bin/sh\n[ \"$*\" = \"%s\" ] && echo '%s'\n", question, answer).toUtf8());
         EXPECT_EQ(operations.Unit().WillStartAgain(), startsAgain) << question << answer.toStdString();
     }
+}
+
+/// A stop would end for good what users had started.
+TEST_F(ServiceDialog, RestartsTheServiceInOneStep)
+{
+    ASSERT_TRUE(operations.Install());
+    WriteTestFile(TestPath("state"), "active");
+    SetServiceMode(true);
+    CreateServiceConnection();
+    SetServiceMode(false);
+    EXPECT_TRUE(operations.Restart());
+    const QByteArray calls = ReadTestFile(TestPath("calls"));
+    EXPECT_TRUE(calls.contains("--user restart ") && !calls.contains("--user stop ")) << calls.toStdString();
+    EXPECT_TRUE(IsServiceClient());
+
+    CloseServiceConnection();
+    EXPECT_FALSE(operations.Restart()) << "it does not come back";
+    EXPECT_EQ(Audited(), (std::vector{AuditAction::ServiceInstalled, AuditAction::ServiceStopped,
+                                      AuditAction::ServiceStarted, AuditAction::ServiceStopped}));
 }
 
 TEST_F(ServiceDialog, PathsCannotChangeTheUnit)

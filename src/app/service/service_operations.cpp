@@ -13,7 +13,6 @@
 #include "common/format.h"
 #include "common/log/log.h"
 #include "common/log/service_message.h"
-#include "common/painted_waits.h"
 #include "common/system/program_state.h"
 #include "common/texts.h"
 #include "common/time/clock.h"
@@ -43,7 +42,6 @@ using State = ServiceUnit::State;
 constexpr int WaitStepMilliseconds = 500;
 constexpr int StartAttempts = 20;
 constexpr int StopAttempts = 61;
-constexpr int RestartPauseMilliseconds = 2000;
 
 bool Refuse(const Text& reason)
 {
@@ -73,6 +71,18 @@ QStringList ServiceCommandLine()
     if (const QString keyFile = Startup()->keyFile; !keyFile.isEmpty() && FileExists(keyFile))
         command << "--ini" << ToNativePath(MakeAbsolutePath(keyFile));
     return command << "-SERVICE";
+}
+
+bool WaitUntil(const std::function<bool()>& reached, int attempts)
+{
+    const WaitCursor wait;
+    for (; !reached(); --attempts) {
+        if (attempts == 0)
+            return false;
+        SleepMilliseconds(WaitStepMilliseconds);
+        PumpOneMessage();
+    }
+    return true;
 }
 
 /// Projects are no longer made and opened in the service.
@@ -107,20 +117,13 @@ bool ServiceOperations::CheckInstalled() const
 
 bool ServiceOperations::WaitForState(State state, int attempts) const
 {
-    const WaitCursor wait;
     // systemd calls the service active as soon as its process exists; it has come up once it publishes its status.
     const auto reached = [&] {
         const State now = m_unit.QueryServiceState();
         return (now == State::NotInstalled ? State::Stopped : now) == state &&
                (state != State::Running || IsServiceConnectionOpen());
     };
-    for (; !reached(); --attempts) {
-        if (attempts == 0)
-            return false;
-        SleepMilliseconds(WaitStepMilliseconds);
-        PumpOneMessage();
-    }
-    return true;
+    return WaitUntil(reached, attempts);
 }
 
 bool ServiceOperations::Install()
@@ -183,7 +186,7 @@ bool ServiceOperations::Start()
     return true;
 }
 
-bool ServiceOperations::Stop()
+bool ServiceOperations::EndService(ServiceUnit::Result (ServiceUnit::*order)() const, const char* operation)
 {
     if (!CheckInstalled() ||
         (ReadServiceStatus().sessionActive && AskQuestion(text::BatchSessionStillActive) != REQ_CONFIRMED))
@@ -192,12 +195,19 @@ bool ServiceOperations::Stop()
         LeaveService();
         TheCommandRegistry().Execute(Cmd::CloseAllProjects);
         Connected<RemoteClient>().ZClientDisconnectServer(LocalServiceConnection);
-        if (!Check(m_unit.Stop(), "StopService"))
+        if (!Check((m_unit.*order)(), operation))
             return false;
     }
     if (const DAView* manager = FindManagerWindow())
         manager->ParentFrame()->ForceClose();
     Connected<BatchSession>().Unload();
+    return true;
+}
+
+bool ServiceOperations::Stop()
+{
+    if (!EndService(&ServiceUnit::Stop, "StopService"))
+        return false;
     // A companion would connect to the service again while that ends.
     const ProgramMode mode = GetProgramMode();
     SetProgramMode(ProgramMode::Config);
@@ -206,21 +216,36 @@ bool ServiceOperations::Stop()
         SetProgramMode(mode);
         return Refuse(text::OperationFailed);
     }
-    SyncWithService();
-    m_setFolderOwner(true);
-    Record(AuditAction::ServiceStopped);
+    NoteStopped();
     return true;
 }
 
+void ServiceOperations::NoteStopped()
+{
+    SyncWithService();
+    m_setFolderOwner(true);
+    Record(AuditAction::ServiceStopped);
+}
+
+/// systemd tells the service that it will be back, so that it then goes on with what users had started.
 bool ServiceOperations::Restart()
 {
-    if (!Stop())
+    if (!EndService(&ServiceUnit::Restart, "RestartService"))
         return false;
-    {
-        const PaintedWaits waits;
-        SleepMilliseconds(RestartPauseMilliseconds);
+    SetProgramMode(ProgramMode::Config);
+    // Until then the former one may still publish its status.
+    const auto hasEnded = [this] { return !m_unit.WillStartAgain(); };
+    const bool restarted = WaitUntil(hasEnded, StopAttempts) && WaitForState(State::Running, StartAttempts);
+    if (!restarted && !IsServiceConnectionOpen()) {
+        NoteStopped();
+        return Refuse(text::ServiceNotRunning);
     }
-    return Start();
+    EnterServiceConfigurationMode();
+    if (!restarted)
+        return Refuse(text::OperationFailed);
+    Record(AuditAction::ServiceStopped);
+    Record(AuditAction::ServiceStarted);
+    return true;
 }
 
 bool ServiceOperations::Uninstall()

@@ -23,6 +23,9 @@ private:
     bool OpenServiceManager() const;
     bool CheckInstalled() const;
     bool WaitForState(ServiceUnit::State state, int attempts) const;
+    /// Closes what this program shows of the service before it gives the order.
+    bool EndService(ServiceUnit::Result (ServiceUnit::*order)() const, const char* operation);
+    void NoteStopped();
     void ReleaseForService();
     void TakeBack();
 

@@ -155,3 +155,8 @@ ServiceUnit::Result ServiceUnit::Stop() const
 {
     return Run({"stop", "--no-block", UnitName});
 }
+
+ServiceUnit::Result ServiceUnit::Restart() const
+{
+    return Run({"restart", "--no-block", UnitName});
+}

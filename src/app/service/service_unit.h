@@ -35,9 +35,10 @@ public:
     /// The unit runs `command`, and starts by itself. A failure leaves none behind.
     Result Install(const QStringList& command) const;
     Result Uninstall() const;
-    // These two only ask; the state follows later.
+    // These only ask; the state follows later.
     Result Start() const;
     Result Stop() const;
+    Result Restart() const;
 
 private:
     QString UnitFile() const;
