@@ -130,6 +130,9 @@ TEST_F(ServiceDialog, OnlyWhatHappenedIsAudited)
     EXPECT_FALSE(client.projectServer) << "projects are not made there any more";
     EXPECT_EQ(Audited(),
               (std::vector{AuditAction::ServiceInstalled, AuditAction::ServiceStarted, AuditAction::ServiceStopped}));
+    EXPECT_FALSE(controllers.listens);
+    EXPECT_TRUE(operations.Uninstall());
+    EXPECT_TRUE(controllers.listens) << "this program measures again";
 }
 
 TEST_F(ServiceDialog, TakesTheUnitThatWasEnabledByHandForItsOwn)

@@ -151,7 +151,7 @@ void ServiceOperations::ReleaseForService()
     m_setFolderOwner(false);
 }
 
-/// The service did not come up, so this program goes on by itself.
+/// There is no service, so this program goes on by itself.
 void ServiceOperations::TakeBack()
 {
     if (!m_setFolderOwner(true) || !IsNormalMode())
@@ -257,9 +257,12 @@ bool ServiceOperations::Uninstall()
     if (!Check(m_unit.Uninstall(), "DeleteService"))
         return false;
     if (m_setFolderOwner(true)) {
+        const bool hasLeftWork = !IsNormalMode();
         SetProgramMode(ProgramMode::Normal);
         LeaveService();
         Connected<MainWindow>().SetInfoText({}, 0);
+        if (hasLeftWork)
+            TakeBack();
     }
     Record(AuditAction::ServiceRemoved);
     return true;
