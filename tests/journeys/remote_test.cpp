@@ -1790,15 +1790,16 @@ TEST_F(RemoteLink, TheServiceFollowsTheSettingsOfItsCompanion)
     StartService();
     StartDesktop(server->keyFile);
     ASSERT_TRUE(Soon([] { return Connected<RemoteClient>().IsCompanionConnected(); }));
-    const auto controlPort = static_cast<quint16>(TcpPeer().Port());
-    ChangeSettings([&](BaseConfigInfo& settings) { settings.ecs = {.active = true, .port = controlPort}; });
-    ASSERT_TRUE(SaveBaseConfig());
-    EXPECT_TRUE(Soon([&] {
-        platform::TcpSocket control;
-        control.Create();
-        control.BeginConnect(TcpPeer::Address, controlPort);
-        return control.WaitConnected(std::chrono::seconds(1)) == platform::ConnectProgress::Connected;
-    }));
+    for (const int controlPort : {FreePort(), FreePort()}) {
+        ChangeSettings([&](BaseConfigInfo& settings) { settings.ecs = {.active = true, .port = controlPort}; });
+        ASSERT_TRUE(SaveBaseConfig());
+        EXPECT_TRUE(Soon([&] {
+            platform::TcpSocket control;
+            control.Create();
+            control.BeginConnect(TcpPeer::Address, controlPort);
+            return control.WaitConnected(std::chrono::seconds(1)) == platform::ConnectProgress::Connected;
+        })) << controlPort;
+    }
 
     const auto reportsFaultOf = [](const QByteArray& script) {
         WriteTestFile(JoinPath(GetProgramFolders().scripts, script + ".vbs"), "If");

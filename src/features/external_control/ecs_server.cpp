@@ -19,9 +19,10 @@ constexpr std::size_t MostConnections = 256;
 
 void ECS::Start()
 {
-    if (m_listener.IsListening())
-        return;
     const int port = Settings()->ecs.port;
+    if (m_listener.IsListening() && m_listener.Port() == port)
+        return;
+    Stop();
     if (m_listener.Listen(Startup()->publicListenAddress, port)) {
         m_thread = std::jthread([this](const std::stop_token& stop) { EcsServerThread(stop); });
         return;

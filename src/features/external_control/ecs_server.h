@@ -12,7 +12,7 @@ class ECS final : public ExternalControlServer {
 public:
     ~ECS() override { Stop(); }
 
-    /// On the port of the settings, unless it runs. A port that cannot be had is logged.
+    /// On the port of the settings, unless it runs there. A port that cannot be had is logged.
     void Start() override;
     void Stop() override;
     void ResetEcsUnit(int unit) override { m_units.ResetEcsUnit(unit); }
