@@ -1790,6 +1790,7 @@ TEST_F(RemoteLink, TheServiceFollowsTheSettingsOfItsCompanion)
     StartService();
     StartDesktop(server->keyFile);
     ASSERT_TRUE(Soon([] { return Connected<RemoteClient>().IsCompanionConnected(); }));
+    EXPECT_TRUE(Soon([] { return !Connected<RemoteClient>().RemoteAlarms().empty(); })) << "they may have a sound";
     for (const int controlPort : {FreePort(), FreePort()}) {
         ChangeSettings([&](BaseConfigInfo& settings) { settings.ecs = {.active = true, .port = controlPort}; });
         ASSERT_TRUE(SaveBaseConfig());

@@ -285,7 +285,8 @@ std::optional<QString> ZClient::Adopt(int connection, const Attempt& attempt)
     }
     if (std::exchange(history.lost, false) && Connected<BatchSession>().RemoteConnection() == connection)
         PostCommand({.code = MF_CMD_CONNECT_BATCH_SESSION}, PostMode::UnlessQueued);
-    if (m_wantsAlarms) {
+    // Those of the service have their sound here, also when no window shows them.
+    if (m_wantsAlarms || connection == LocalServiceConnection) {
         ZClientSendUpdateInterval(connection);
         Tell(connection, ZSERV_MSG_SET_ALARM_TRANSMISSION, {.value = true});
     }
