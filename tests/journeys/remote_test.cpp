@@ -1802,6 +1802,12 @@ TEST_F(RemoteLink, TheServiceFollowsTheSettingsOfItsCompanion)
         })) << controlPort;
     }
 
+    ProgramFolders folders = GetProgramFolders();
+    folders.logging = TestPath("logs");
+    SetProgramFolders(folders);
+    ASSERT_TRUE(SaveBaseConfig());
+    EXPECT_TRUE(Soon([] { return QFile::exists(TestPath("logs/zelklog2.txt")); }));
+
     const auto reportsFaultOf = [](const QByteArray& script) {
         WriteTestFile(JoinPath(GetProgramFolders().scripts, script + ".vbs"), "If");
         Connected<RemoteClient>().ZClientSendMessage(LocalServiceConnection, ZSERV_MSG_RUN_SCRIPT,

@@ -3,8 +3,6 @@
 #include "app/core/main_window.h"
 #include "app/core/preparation.h"
 #include "common/connector.h"
-#include "common/files/folders.h"
-#include "common/log/log.h"
 #include "common/system/program_folders.h"
 #include "engine/acquisition/messages/message_log.h"
 #include "engine/audit/audit_trail.h"
@@ -75,9 +73,7 @@ void SaveAndReload()
     Connected<PluginHooks>().ReloadFunctionLibraries();
     EnsureLocalConfigFolder();
     TestAlternativeSaveFolder();
-    if (const QString folder = GetProgramFolders().logging; !folder.isEmpty() && EnsureDirectoryExists(folder))
-        SetLogFiles(folder, "zelk");
-    CheckLogFiles();
+    SetupSystemLogFolder();
 }
 
 void EditProgramSettings()

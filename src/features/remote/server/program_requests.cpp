@@ -89,6 +89,7 @@ void ReloadProgramSettings()
     FollowChangedConnections(*before);
     ReplaceMessageOutput(before->messages.deviceErrorOutput);
     InitLogFolders();
+    SetupSystemLogFolder();
     const auto settings = Settings();
     if (settings->folders.useAlternativeSaving)
         TheSaveManager().TestAlternativeDirectory();
