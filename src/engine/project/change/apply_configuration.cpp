@@ -186,8 +186,8 @@ void SelectFirstAutoFile(CProject& project, bool replaceSelection)
 std::vector<RenamedFile> KeepAutoFilesInStep(CProject& project, AutoFileMode oldMode)
 {
     std::vector<RenamedFile> renamed;
-    // A view may see the files of its server, which is recording into them.
-    if (project.IsRemoteView())
+    // A client may see the files of its server, which is recording into them.
+    if (project.IsRemoteView() || KeepsChangesLocally(project))
         return renamed;
     const AutoFileMode mode = project.settings.autoFile.mode;
     if (mode == oldMode && mode == AutoFileMode::Standard) {

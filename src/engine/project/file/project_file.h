@@ -37,6 +37,8 @@ struct ProjectSaveOptions {
 SaveResult SaveProjectFile(CProject& project, const ProjectSaveOptions& options = {});
 /// The user's save: with the second copy and, for a batch project, its batch file. Reports a failure unless `quiet`.
 bool SaveConfiguration(CProject& project, bool quiet = false);
+/// Whether a client's changes go to a configuration of its own. What was recorded belongs to the server then.
+bool KeepsChangesLocally(const CProject& project);
 /// Writes a copy with a new GUID, and its channel events. The project keeps its path and GUID.
 bool SaveProjectFileAs(CProject& project, const QString& path);
 /// Does nothing unless the project keeps a second copy.

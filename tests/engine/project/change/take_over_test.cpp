@@ -17,6 +17,7 @@
 #include "engine/project/scan/history_buffers.h"
 #include "engine/project/scan/scan_devices.h"
 #include "engine/project/tokens/variables.h"
+#include "engine/settings/program/settings.h"
 #include "support/audit_lines.h"
 #include "support/file_size_limit.h"
 #include "support/logged_messages.h"
@@ -193,6 +194,15 @@ TEST_F(TakeOver, TheDataFileBecomesTheFirstOfASeries)
     EXPECT_TRUE(FileExists(TestPath("Plant~start.IDX")));
     EXPECT_FALSE(FileExists(TestPath("Plant.dat")));
     EXPECT_EQ(project->files.onlineDataFile.Get(), TestPath("Plant~2024_12_24.dat"));
+}
+
+TEST_F(TakeOver, AClientsOwnConfigurationLeavesTheFilesThatItsServerRecords)
+{
+    ChangeSettings([](BaseConfigInfo& settings) { settings.general.operationMode = OperationMode::Client; });
+    project->run.condition.Set(ProjectState::LocalCopy);
+    SwitchToAutomaticFiles();
+    EXPECT_EQ(ReadTestFile(TestPath("Plant.dat")), "blocks");
+    EXPECT_EQ(project->files.dataFile.Get(), TestPath("Plant.dat"));
 }
 
 TEST_F(TakeOver, AFailedRenameLeavesTheFilesAndIsReported)

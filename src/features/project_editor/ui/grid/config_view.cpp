@@ -5,6 +5,7 @@
 #include "engine/audit/audit_trail.h"
 #include "engine/devices/texts.h"
 #include "engine/hooks/plugin_hooks.h"
+#include "engine/project/file/project_file.h"
 #include "engine/project/lifecycle/project_lookup.h"
 #include "engine/project/model/interfaces/project_views.h"
 #include "engine/project/model/texts.h"
@@ -293,7 +294,8 @@ void ConfigView::HandleCommands()
     handle(ConfigCmd::GroupManager, OnGroupManager, hasChannels);
     handle(ConfigCmd::Paths, EditPaths, hasDialogs);
     handle(ConfigCmd::ProjectInfo, OnProjectInfo);
-    handle(ConfigCmd::AutoFile, EditAutoFile, hasDialogs);
+    handle(ConfigCmd::AutoFile, EditAutoFile,
+           [=, &session] { return hasDialogs() && !KeepsChangesLocally(*session.document); });
     handle(ConfigCmd::DataReduction, EditDataReduction, hasDialogs);
     handle(ConfigCmd::AutoTimes, EditAutoTimes, hasDialogs);
     handle(ConfigCmd::AlarmSettings, EditAlarmSettings, [=, &session] { return session.mayEditBase && hasDialogs(); });
