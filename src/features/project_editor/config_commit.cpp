@@ -149,7 +149,9 @@ bool IsFreeToSave(const ConfigSession& session)
 {
     CProject& document = *session.document;
     const std::int64_t fileTime = GetProjectFileTime(document.files.path);
-    if (IsRecordedElsewhere(document.files.path) ||
+    // Files beside the project follow its channels.
+    const bool staysAway = KeepsChangesLocally(document) && ChannelIds(document) == ChannelIds(*session.editProject);
+    if ((!staysAway && IsRecordedElsewhere(document.files.path)) ||
         (session.editingCopy && !document.IsMeasuring() && IsRecordedWithOtherChannels(document))) {
         ShowMessage(text::GridProjectInUse);
         return false;

@@ -214,7 +214,8 @@ SaveResult SaveProjectFile(CProject& project, const ProjectSaveOptions& options)
 {
     StepMarker() = StepSaving;
     const QString path = options.targetPath.isEmpty() ? project.files.path.Get() : options.targetPath;
-    if ((options.targetPath.isEmpty() && project.files.IsUnnamed()) || IsRecordedElsewhere(path))
+    const bool staysAway = options.targetPath.isEmpty() && KeepsChangesLocally(project);
+    if ((options.targetPath.isEmpty() && project.files.IsUnnamed()) || (!staysAway && IsRecordedElsewhere(path)))
         return SaveResult::Failed;
     if (options.targetPath.isEmpty() && HasOutdatedChannels(project)) {
         ServiceMessageText(project.files.knownFileTime == 0 ? NameHasData : ChannelsChangedElsewhere);
