@@ -274,9 +274,9 @@ bool SaveProjectFileAs(CProject& project, const QString& path)
 
 void SaveSecondCopyProjectFile(CProject& project)
 {
-    // A view is stored by its server, which records the copy.
+    // The server of a client records the copy.
     if (!project.settings.secondCopy.enabled || project.settings.origin == ProjectOrigin::BatchFile ||
-        project.IsRemoteView())
+        project.IsRemoteView() || KeepsChangesLocally(project))
         return;
     // In the project's own place the copy would replace the project's identity.
     const QString path = GetAdditionalSaveName(project);
