@@ -136,7 +136,8 @@ private:
         Form starting = form.Row().VisibleIf(IsDataAcquisitionServer);
         const auto startList =
             starting.Check(IdStartProjects, "Start projects", start.startProjectList).EnabledIf(loadList);
-        const auto starts = [startList] { return startList->isChecked(); };
+        // A service has no windows.
+        const auto starts = [startList] { return startList->isChecked() && !RunsBesideService(); };
         starting.Check(IdUseLayout, "Use MultiProject-WindowLayout:", start.openLayout).EnabledIf(starts);
         starting.Combo(IdLayout, {}, start.layoutName, Connected<WindowLayouts>().MultiProjectLayoutNames())
             .EnabledIf(starts);

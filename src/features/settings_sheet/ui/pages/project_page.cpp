@@ -148,7 +148,8 @@ private:
     {
         form.Choice(IdSortMode, "Display sort mode:", config.display.channelSortMode,
                     {"Project channel number", "Tag"});
-        form.Check(IdRememberLayout, "Remember window layout", config.general.rememberWindowLayouts);
+        form.Check(IdRememberLayout, "Remember window layout", config.general.rememberWindowLayouts)
+            ->setToolTip("Place and size of the project configuration");
     }
 
     void AddConfiguration(Form form)
