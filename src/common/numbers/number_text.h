@@ -25,7 +25,7 @@ int ParseHexText(QStringView text);
 
 /// With `precision` decimals less the trailing zeros.
 QString FormatTrimmedDouble(double value, int precision);
-QString FloatToString(float value); ///< "%g", but all digits from a million on
+QString FloatToString(float value); ///< "%g", but a typed number keeps its digits, and so does one from a million on
 QString IntToString(int value);
 QString FormatHexInt(int value); ///< "%X"
 /// The smaller the value, the more decimals.

@@ -1,5 +1,6 @@
 #include "drivers/s7/s7_values.h"
 
+#include "common/format.h"
 #include "common/numbers/number_text.h"
 #include "platform/code_page.h"
 
@@ -98,8 +99,11 @@ std::optional<s7::WriteItem> EncodeS7Output(const S7ChannelInfo& channel, float 
     const double scaled = channel.isDigitalOutput ? value : Scale(channel, value);
     if (channel.type == S7DataType::String) {
         // The first byte, its longest length, is the PLC's own.
-        const QByteArray digits = ToCodePage(FloatToString(static_cast<float>(scaled)));
-        if (digits.size() > place->length - StringHeader)
+        const qsizetype room = place->length - StringHeader;
+        QByteArray digits = ToCodePage(FloatToString(static_cast<float>(scaled)));
+        if (digits.size() > room)
+            digits = FormatBytes("%g", scaled);
+        if (digits.size() > room)
             return std::nullopt;
         ++place->address;
         place->length = static_cast<int>(digits.size()) + 1;

@@ -98,6 +98,7 @@ TEST(S7Values, AreEncodedForThePlc)
         {plain(S7DataType::Bit, 8), 1, ""},
         {plain(S7DataType::String, 4), 12.5f, "0431322e35", 11},
         {plain(S7DataType::String, 3), 12.5f, ""},
+        {plain(S7DataType::String, 7), 12345.67f, "0731323334352e37", 11}, // all digits have no room
     };
     for (const Case& each : cases) {
         const std::optional<s7::WriteItem> item = EncodeS7Output(each.channel, each.value);

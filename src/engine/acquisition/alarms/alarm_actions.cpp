@@ -2,6 +2,7 @@
 
 #include "common/files/paths.h"
 #include "common/format.h"
+#include "common/numbers/number_text.h"
 #include "common/numbers/whole_value.h"
 #include "common/time/clock.h"
 #include "common/time/time_text.h"
@@ -29,11 +30,11 @@ QString ProjectName(const CProject& project)
     return GetFileBaseName(project.files.path);
 }
 
-QString LimitText(double limit, int decimals)
+QString LimitText(float limit, int decimals)
 {
-    constexpr double FirstThatLosesDigits = 100000;
-    return std::fabs(limit) < FirstThatLosesDigits ? Format("%g", limit)
-                                                   : FormatWholeValue(limit, 0, 0, decimals).ToString();
+    constexpr float FirstWithExponent = 100000;
+    return std::fabs(limit) < FirstWithExponent ? FloatToString(limit)
+                                                : FormatWholeValue(limit, 0, 0, decimals).ToString();
 }
 
 /// Name, value, unit, limit and time: how SMS and e-mail texts end.
