@@ -843,6 +843,7 @@ TEST_F(Scripts, JScriptHasTheSameMethodsAndObjects)
                      "SetReturnString(t.getHours() + ToolsFormatTime(t, ' $D.$M', 0))"),
               "12 01.05");
     EXPECT_EQ(Answer("try { GetOnlineData() } catch (e) { SetReturnString(e.number & 0xFFFF) }"), "450");
+    EXPECT_EQ(Answer("SetChannelMaxScale(1, 21.3); SetReturnString(GetChannelMaxScale(1) + ' V')"), "21.3 V");
     EXPECT_EQ(Answer("\r\n  GetOnlineData(1e10);"), "'test'  Line:2  Char:3 Overflow \n  GetOnlineData(1e10)\n");
     EXPECT_EQ(Answer("\nthrow 'up'"), "'test'  Line:2  Char:1 up \nthrow 'up'");
     EXPECT_THAT(Answer("function f() { f(); f() } f()").toStdString(), testing::HasSubstr("Out of stack space"));

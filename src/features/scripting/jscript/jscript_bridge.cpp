@@ -4,6 +4,8 @@
 #include "features/vbscript/values/conversions.h"
 #include "features/vbscript/values/dates.h"
 
+#include <array>
+#include <charconv>
 #include <cmath>
 
 namespace {
@@ -146,6 +148,16 @@ vbs::Value FromNumber(double number)
     return whole ? vbs::Value(static_cast<int>(number)) : vbs::Value(number);
 }
 
+/// A measured 0.1 is to be "0.1" in a script's text, and equal to 0.1.
+double WithoutFalseDigits(float value)
+{
+    std::array<char, 20> digits;
+    const char* const end = std::to_chars(digits.begin(), digits.end(), value).ptr;
+    double number = value;
+    std::from_chars(digits.begin(), end, number);
+    return number;
+}
+
 } // namespace
 
 JScriptBridge::JScriptBridge()
@@ -257,6 +269,8 @@ QJSValue JScriptBridge::ToScript(const vbs::Value& value, int depth)
         if (value.AsObject() && !m_twins.contains(value.AsObject()))
             Remember(value, m_helpers.property("proxy").call({static_cast<int>(m_objects.size())}));
         return m_twins.value(value.AsObject(), QJSValue::NullValue);
+    case Single:
+        return WithoutFalseDigits(static_cast<float>(value.Real()));
     default:
         return ToDouble(value);
     }
