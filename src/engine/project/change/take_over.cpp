@@ -196,10 +196,13 @@ void TakeChannels(CProject& project, ChannelList channels)
     const auto formerNumber = FollowChannels(ids, project);
     for (Channel& channel : channels) {
         const int number = formerNumber ? (*formerNumber)(channel.number) : channel.number;
-        if (const Channel* old = project.channels.Find(number))
+        if (const Channel* old = project.channels.Find(number)) {
             CopyRunState(channel, *old);
-        else
+        } else {
             channel.run.isNew = true;
+            if (project.IsMeasuring())
+                channel.run.current = {}; // a formula that counts begins with 0
+        }
     }
     std::swap(project.channels, channels);
     // The alarm pass has counted the levels that were switched on in the copy, but has not seen them here.

@@ -92,6 +92,14 @@ TEST_F(TakeOver, ChannelsKeepTheirStateAndAlarmsInAnotherOrder)
     EXPECT_EQ(project->settings.measurementStarts.times, std::vector{1000.0});
 }
 
+TEST_F(TakeOver, AChannelThatIsAddedBeforeTheStartHasNoValue)
+{
+    const auto edited = CreateCopy(*project);
+    edited->channels.Append({}).settings.uniqueId = 9;
+    ApplyConfiguration(*project, *edited, TakeMath::No, ChangeLogMode::None);
+    EXPECT_EQ(project->channels[3].run.current.Status(), ValueStatus::NoData);
+}
+
 TEST_F(TakeOver, TheEventsOfAChannelStayWithItInTheirFileToo)
 {
     AddChannelEvent(project->channels[1], {.time = 20, .text = "cleaned"});

@@ -67,7 +67,7 @@ TEST_F(TextTokens, OfTheProjectAndItsChannels)
         {"$PI3 $PI(3)$PI(0)$PI(101) $PIT(100)", "third third last"},
         {"$PX(2,3)|$PX(2)|$PX(2,5)|$PX2|$SN(1)$SN(2)", "c|a b c||a b c|S7"},
         {"$UC12 $UH(12) $UC12(1)$UC16(1)$UC12(4)$UC3!", "Checked Checked Off!"},
-        {"$T(2) $M(2) $U(2)$C(2)$M(9)", "Tag 2 2.5 V"},
+        {"$T(2) $M(2) $U(2)$C(2)$M(9)$M(1)", "Tag 2 2.5 V  -----  "}, // the first was never measured
         {"$A(2) $A(2,1)$A(1)", "L2 L"},
         {"$SSD$SET $SBC", "17.05.2024 10:01:00 12"},
         {"$S2MIN $S2F2MIN $S2FAMEAN $S1MIN$S3MAX$S2FOO", "1.2500 1.25 2.0 OO"},
