@@ -261,6 +261,13 @@ QString FormatValueOrStatusString(double value, unsigned status, int width, int 
     return Deliver(FormatValueOrStatus(value, status, width, precision, flags), usedPrecision);
 }
 
+int DecimalsWithoutExponent(double value, int precision, int flags)
+{
+    const double size = std::fabs(value);
+    const bool hasExponent = size >= Tolerance && size < SmallestFixedValue && (flags & ValueFormat::NoExponent) == 0;
+    return hasExponent ? precision - static_cast<int>(std::floor(std::log10(size))) : precision;
+}
+
 bool AlignDecimalPoint(QString& text, int column)
 {
     if (text.isEmpty())

@@ -49,5 +49,8 @@ ValueText FormatValueOrStatus(double value, unsigned status, int width, int prec
 QString FormatValueOrStatusString(double value, unsigned status, int width, int precision, int flags = 0,
                                   int* usedPrecision = nullptr);
 
+/// For a plain number: where the flags give a tiny value an exponent, as many decimals as show the same digits.
+int DecimalsWithoutExponent(double value, int precision, int flags);
+
 /// Adds or removes leading blanks so that the point, or the end, stands at the column. Tells if there is a point.
 bool AlignDecimalPoint(QString& text, int column);

@@ -5,6 +5,7 @@
 #include "common/time/time_text.h"
 #include "engine/acquisition/engine/zel.h"
 #include "engine/project/groups/channel_groups.h"
+#include "engine/project/model/channels/channel_ops.h"
 #include "engine/project/model/channels/project_channels.h"
 #include "engine/project/model/open_projects.h"
 #include "engine/project/model/project.h"
@@ -56,7 +57,7 @@ std::optional<QString> FormatChannelValue(const Channel* channel)
     const ScanChannelInfo value = channel ? channel->run.current : ScanChannelInfo();
     if (!channel || value.Status() != ValueStatus::Valid)
         return std::nullopt;
-    return Format("%1.*f", channel->settings.decimals, value.value);
+    return Format("%1.*f", GetPlainDecimals(*channel, value.value), value.value);
 }
 
 } // namespace

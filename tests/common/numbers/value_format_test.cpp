@@ -75,6 +75,15 @@ TEST(ValueFormat, WhatLeavesTheProgramKeepsAllDigitsOfLargeValues)
         EXPECT_EQ(FormatWholeValue(c.value, c.status, 8, c.precision, c.flags).View(), c.expected) << c.value;
 }
 
+TEST(ValueFormat, PlainNumbersShowTheSameDigitsOfTinyValues)
+{
+    EXPECT_EQ(FormatMeasurementValueString(2.345e-6, 20, 3, ValueFormat::LeftAligned), "2.345E-6");
+    EXPECT_EQ(QString::number(2.345e-6, 'f', DecimalsWithoutExponent(2.345e-6, 3, 0)), "0.000002345");
+    EXPECT_EQ(DecimalsWithoutExponent(2.345e-6, 3, ValueFormat::NoExponent), 3);
+    for (const double value : {0.0, 1e-9, 0.0004, -25.0})
+        EXPECT_EQ(DecimalsWithoutExponent(value, 3, 0), 3) << value;
+}
+
 TEST(ValueFormat, PrintsTheStatusOfTheLowFourBits)
 {
     const char* const texts[] = {"1.50", "*****", "**OFL**", "**UFL**", "  -----  ", " *MMM* ", "-SKIP-", "*****"};

@@ -11,6 +11,7 @@
 #include "common/time/clock.h"
 #include "engine/project/alarms/current_alarms.h"
 #include "engine/project/model/channels/alarm_names.h"
+#include "engine/project/model/channels/channel_ops.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/project_locks.h"
 #include "engine/project/model/state/project_alarms.h"
@@ -166,7 +167,7 @@ AlarmLimitTexts FormatAlarmLimitTexts(const Channel& channel, int level, AlarmLi
     if (limit != ValueNotSet)
         texts.limit = Format("\b%s\b%s", StoredNumber(limit), unit);
     if (kind == AlarmLineKind::Cleared && peak != ValueNotSet)
-        texts.peak = Format("\a%1.*f\a%s\a\a", channel.settings.decimals, peak, unit);
+        texts.peak = Format("\a%1.*f\a%s\a\a", GetPlainDecimals(channel, peak), peak, unit);
     return texts;
 }
 

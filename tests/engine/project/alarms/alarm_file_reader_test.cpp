@@ -5,6 +5,7 @@
 #include "common/log/service_message.h"
 #include "common/numbers/crc16.h"
 #include "common/strings/hex_text.h"
+#include "common/strings/stored_text.h"
 #include "common/system/program_folders.h"
 #include "common/time/time_text.h"
 #include "engine/settings/startup/program_paths.h"
@@ -75,6 +76,18 @@ TEST(AlarmFileReader, GlobalLinesKeepTheirProjectsApart)
     EXPECT_EQ(list[1].project, "Kiln");
     EXPECT_EQ(list[1].endTime, 0);
     EXPECT_EQ(FindAlarmHistoryEntry(list, AlarmRig::Start, 1, "H1 ", first.project->settings.guid), &list[0]);
+}
+
+TEST(AlarmFileReader, APeakBelowTheDecimalsOfItsChannelIsNotZero)
+{
+    AlarmRig rig;
+    rig.Arm(1, 0, ALARM_TYPE_H, "1e-6");
+    const AlarmLimitTexts texts =
+        FormatAlarmLimitTexts(rig.project->channels[0], 0, AlarmLineKind::Cleared, 1e-6f, 2.3e-6f);
+    const AlarmHistoryListInfo alarm =
+        Read(Framed("001,A\tT\x01\tH1\t5.0,6.0,Hot" + ToStoredText(texts.limit) + ToStoredText(texts.peak) + '\t'))
+            .list.at(0);
+    EXPECT_EQ(std::pair(alarm.limitValue, alarm.peakValue), std::pair(1e-6f, 2.3e-6f));
 }
 
 TEST(AlarmFileReader, KeepsWhatTouchesTheRangeInOrder)

@@ -409,9 +409,12 @@ TEST_F(Writing, ExportLinesOfFastScansWithADecimalCommaBetweenCommas)
     project->channels[2].run.current = {4, 0};
     project->events.pendingExportText = QString::fromUtf8("Дверь, 2");
     SaveExportData(*project);
+    project->channels[1].run.current = {0, 2.4e-6f}; // which windows show as 2E-6
+    SaveExportData(*project);
     Flush();
     EXPECT_EQ(ReadTestFile(TestPath("Plant.csv")).toStdString(),
-              "\"24.12.2024 13:05:09.250\",Дверь_ 2,\"1,5000\",2,\"none, \"\"0\"\"\"\r\n");
+              "\"24.12.2024 13:05:09.250\",Дверь_ 2,\"1,5000\",2,\"none, \"\"0\"\"\"\r\n"
+              "\"24.12.2024 13:05:09.250\",,\"1,5000\",\"0,000002\",\"none, \"\"0\"\"\"\r\n");
 }
 
 } // namespace

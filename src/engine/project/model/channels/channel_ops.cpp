@@ -52,6 +52,11 @@ int GetFormatFlags(const Channel& channel)
     return ValueFormat::AutomaticExponent;
 }
 
+int GetPlainDecimals(const Channel& channel, double value)
+{
+    return DecimalsWithoutExponent(value, channel.settings.decimals, GetFormatFlags(channel));
+}
+
 AlarmColor GetAlarmColor(const Channel& channel, int level)
 {
     const bool single = level >= 0 && level < AlarmLevelCount;

@@ -15,6 +15,8 @@ int ChangeMathString(Channel& channel, const QString& formula);
 
 /// The `ValueFormat` bit that `FormatMeasurementValue` needs for the channel's number format.
 int GetFormatFlags(const Channel& channel);
+/// For texts without exponents, as `DecimalsWithoutExponent`.
+int GetPlainDecimals(const Channel& channel, double value);
 
 struct AlarmColor {
     Color color = 0;

@@ -6,6 +6,7 @@
 #include "common/time/locale_settings.h"
 #include "common/time/time_text.h"
 #include "engine/project/file/file_names.h"
+#include "engine/project/model/channels/channel_ops.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/state/event_state.h"
 #include "engine/project/model/state/scan_history.h"
@@ -73,11 +74,12 @@ QByteArray BuildLine(CProject& project)
         if (!channel.settings.display.Has(DisplayFlag::Export))
             continue;
         const RunningSum mean = std::exchange(channel.run.savedMean, {});
-        if (means ? mean.count > 0 : channel.run.current.IsValid())
-            AppendNumber(line, separator, means ? mean.sum / mean.count : channel.run.current.value,
-                         channel.settings.decimals);
-        else
+        if (means ? mean.count > 0 : channel.run.current.IsValid()) {
+            const double value = means ? mean.sum / mean.count : channel.run.current.value;
+            AppendNumber(line, separator, value, GetPlainDecimals(channel, value));
+        } else {
             AppendCell(line, separator, invalid);
+        }
     }
     line += "\r\n";
     // The mark of UTF-8 may stand only at the beginning of a file.
