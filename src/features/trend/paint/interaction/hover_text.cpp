@@ -1,6 +1,7 @@
 #include "features/trend/paint/interaction/hover_text.h"
 
 #include "common/format.h"
+#include "common/numbers/numeric.h"
 #include "common/time/time_text.h"
 #include "engine/project/model/channels/channel_ops.h"
 #include "engine/project/model/project.h"
@@ -19,7 +20,7 @@
 namespace {
 
 constexpr int SearchRadius = 2;
-constexpr int MostDecimals = 2;
+constexpr int UsualDecimals = 2;
 
 bool IsDrawnIn(const GraphScreen& screen, const Channel& channel, Color color)
 {
@@ -58,7 +59,8 @@ QString ChannelLine(const Channel& channel, Flags<CurveInfo> wanted)
 
 QString WithUnit(double value, const Channel& channel)
 {
-    return QString::number(value, 'f', std::clamp(channel.settings.decimals, 0, MostDecimals)) + u' ' +
+    const int twoDigits = std::max(UsualDecimals, 1 - DecimalExponent(value));
+    return QString::number(value, 'f', std::clamp(GetPlainDecimals(channel, value), 0, twoDigits)) + u' ' +
            channel.settings.unit;
 }
 

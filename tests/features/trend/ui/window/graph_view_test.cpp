@@ -62,6 +62,17 @@ TEST_F(TrendWindow, TheButtonsOfAnAxisCoverNoTime)
     }
 }
 
+TEST_F(TrendWindow, TheValueUnderTheMouseHasTwoDigitsHoweverSmallItIs)
+{
+    ChannelAt(0).settings.displayHigh = 0.01;
+    ChannelAt(0).settings.decimals = 5;
+    RecordRun(100, 0, [](int, int) { return 0.0046f; });
+    OpenWindow();
+    const QPoint place = At(50, 0.0046);
+    EXPECT_THAT(MakeHoverText(Shown(), View().Picture(), {place.x(), place.y()}).toStdString(),
+                testing::HasSubstr("~0.0046 V"));
+}
+
 TEST_F(TrendWindow, ZoomsToABandAndWalksThroughTheHistory)
 {
     RecordRun(1000);
