@@ -104,7 +104,8 @@ void DrawCurveSymbol(QPainter& painter, Point at, const TrendCurveState& curve, 
     int left = at.x + GetCharCellSize(painter).width / 2;
     if (curve.symbol == CurveSymbol::Text)
         left += GetTextWidth(painter, curve.symbolText);
-    const QString number = FormatMeasurementValueString(value, ValueWidth, curve.decimals, ValueFormat::LeftAligned);
+    const QString number =
+        FormatMeasurementValueString(value, ValueWidth, curve.decimals, curve.valueFormat | ValueFormat::LeftAligned);
     TextOutString(painter, left, at.y, number + curve.unitText);
 }
 

@@ -120,6 +120,7 @@ struct TrendCurveState {
     QString symbolText;
     QString unitText;
     int decimals = 0;
+    int valueFormat = 0; ///< the `ValueFormat` bits of the channel's number format
     bool ownBarColor = false;
 
     std::vector<CurveNote> notes;

@@ -5,6 +5,7 @@
 #include "common/files/paths.h"
 #include "common/numbers/bit_buffer.h"
 #include "common/prompts.h"
+#include "engine/settings/program/settings.h"
 #include "features/trend/paint/interaction/graph_cursors.h"
 #include "features/trend/paint/output/trend_export.h"
 #include "features/trend/paint/output/trend_printing.h"
@@ -84,6 +85,22 @@ TEST_F(TrendOutput, WritesAWellFormedMetafile)
 
     EXPECT_FALSE(ExportGraphic(state, GraphicExportKind::Metafile, TestPath("none/trend.emf"), Size));
     EXPECT_EQ(prompts.shown, QStringList{"Cannot create meta file!\nMaybe file in use."});
+}
+
+TEST_F(TrendOutput, AValueBesideItsSymbolIsWrittenAsInTheWindows)
+{
+    ChangeSettings([](BaseConfigInfo& settings) { settings.display.showValueAtMarkers = true; });
+    ChannelSettings& pressure = ChannelAt(0).settings;
+    pressure.marker = 1;
+    pressure.displayHigh = 200000;
+    pressure.decimals = 0;
+    pressure.numberFormat = NumberFormat::FixedPoint;
+    RecordValues(1501, 1500, [](int, int) { return 101325.0f; });
+    Open();
+    ASSERT_TRUE(ExportGraphic(state, GraphicExportKind::Metafile, TestPath("trend.emf"), Size));
+    const QString text = "101325V";
+    EXPECT_TRUE(ReadTestFile(TestPath("trend.emf"))
+                    .contains(QByteArrayView(reinterpret_cast<const char*>(text.utf16()), 2 * text.size())));
 }
 
 TEST_F(TrendOutput, SavesPicturesWithoutAWindow)

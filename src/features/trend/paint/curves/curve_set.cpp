@@ -1,6 +1,7 @@
 #include "features/trend/paint/curves/curve_set.h"
 
 #include "engine/project/alarms/alarm_colors.h"
+#include "engine/project/model/channels/channel_ops.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/state/scan_history.h"
 #include "engine/settings/program/settings.h"
@@ -189,6 +190,7 @@ void CurveSet::AddCurve(const Channel& channel)
     record->symbolColor = m_state.MainChart().PrintColor(style.secondColor);
     record->unitText = channel.settings.unit;
     record->decimals = channel.settings.decimals;
+    record->valueFormat = GetFormatFlags(channel);
     record->ownBarColor = m_state.profileOwnColors;
     AddNotes(m_state, *record, channel);
 
