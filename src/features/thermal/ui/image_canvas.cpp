@@ -115,7 +115,7 @@ QString ImageCanvas::TipText(const Point& pixel) const
     const ThermoViewSettings& record = renderer.record;
     const float degrees = record.PixelTemperature(renderer.frame.pixels, pixel.x, pixel.y);
     const QString temperature = std::isfinite(degrees) ? FormatFloatAutoDecimals(degrees) : QStringLiteral("-----");
-    const int fromBottom = record.height - pixel.y;
+    const int fromBottom = record.height - 1 - pixel.y; // as in the list of zones
     if (record.imageFlags.Has(ThermalImageFlag::UserAxes))
         return Format("%s %s\nx:%1.2f y:%1.2f", temperature, record.temperatureUnit,
                       record.PixelToAxis(pixel.x, ThermalAxis::X), record.PixelToAxis(fromBottom, ThermalAxis::Y));

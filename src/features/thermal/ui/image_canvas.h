@@ -23,6 +23,7 @@ public:
     void UpdatePixelTip();
     /// Before another image is shown. The next box may stand at the same place.
     void HidePixelTip();
+    QString TipText(const Point& pixel) const;
 
     ThermoImageRenderer renderer;
     /// For the texts in the info bar.
@@ -46,7 +47,6 @@ private:
     void SetUpRangeBars();
     void PlaceRangeBars();
     QRect DrawInfoBar(QPainter& painter) const;
-    QString TipText(const Point& pixel) const;
 
     const GraphInfoBar& m_infoBar;
     QScrollBar* m_upperRange;

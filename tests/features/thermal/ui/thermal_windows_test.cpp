@@ -308,6 +308,7 @@ TEST_F(ThermalWindows, ARecordingShowsTheTemperaturesThatTheZonesHadMeasured)
     EXPECT_EQ(boxes(), without);
     canvas.UpdatePixelTip();
     EXPECT_EQ(boxes(), without + 1);
+    EXPECT_TRUE(canvas.TipText({3, canvas.renderer.record.height - 1}).endsWith("x:3 y:0")) << "as a zone there";
 }
 
 TEST_F(ThermalWindows, RecordedImagesAreShownWithoutTheirCamera)
