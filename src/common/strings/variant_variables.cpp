@@ -1,6 +1,7 @@
 #include "common/strings/variant_variables.h"
 
 #include "common/format.h"
+#include "common/numbers/number_text.h"
 #include "common/time/time_text.h"
 
 #include <QDateTime>
@@ -17,11 +18,23 @@ auto FindVariable(auto& variables, QStringView name)
     });
 }
 
+QString RealToString(const QVariant& value)
+{
+    constexpr double FirstMeterReading = 1'000'000;
+    const double number = value.toDouble();
+    if (std::abs(number) >= FirstMeterReading)
+        return Format("%.15g", number);
+    if (value.typeId() == QMetaType::Float)
+        return FloatToString(value.toFloat());
+    // "%g" has six digits, which are too few for a number that somebody has typed or rounded.
+    const QString text = Format("%.10g", number);
+    return text.toDouble() == number ? text : Format("%g", number);
+}
+
 } // namespace
 
 QString VariantToString(const QVariant& value)
 {
-    constexpr double FirstThatLosesDigits = 1'000'000;
     switch (value.typeId()) {
     case QMetaType::UChar:
     case QMetaType::Short:
@@ -32,7 +45,7 @@ QString VariantToString(const QVariant& value)
         return QString::number(value.toLongLong());
     case QMetaType::Float:
     case QMetaType::Double:
-        return Format(std::abs(value.toDouble()) < FirstThatLosesDigits ? "%g" : "%.15g", value.toDouble());
+        return RealToString(value);
     case QMetaType::QDateTime:
         return FormatDateTime(SystemTimeToTimeValue(value.toDateTime()));
     case QMetaType::QString:

@@ -210,6 +210,9 @@ TEST(VariantVariables, AreFoundInAnyCaseAndPrinted)
     ASSERT_EQ(variables.size(), 1u);
     EXPECT_EQ(VariantToString(GetVariable(variables, u"speed").value()), "2.5");
     EXPECT_EQ(VariantToString(1002085.5), "1002085.5");
+    EXPECT_EQ(VariantToString(12345.67), "12345.67");
+    EXPECT_EQ(VariantToString(12345.67f), "12345.67");
+    EXPECT_EQ(VariantToString(64.0 / 3), "21.3333");
     EXPECT_EQ(VariantToString(true), "-1");
     EXPECT_EQ(VariantToString(QDateTime({2024, 12, 24}, {13, 5, 9})), "24.12.2024 13:05:09");
     EXPECT_EQ(VariantToString(QStringList{"a"}), "");
