@@ -456,6 +456,31 @@ TEST_F(IRDemo, ACopyOfADeletedFileLeavesNoImagesToTheNextOfItsName)
                 ReadTestFile(ListIRImageFiles(TestPath("copy/") + QFileInfo(first).fileName()).value(0)));
 }
 
+TEST_F(IRDemo, ProjectsOfOneNameKeepTheirImagesApartInTheFolderOfSecondCopies)
+{
+    QDir().mkpath(TestPath("copy"));
+    std::vector<std::shared_ptr<CProject>> recorders;
+    for (const QString line : {"first", "second"}) {
+        QDir().mkpath(TestPath(line));
+        const auto recorder = recorders.emplace_back(engine.MakeProject(camera, line + "/Images"));
+        recorder->settings.secondCopy = {true, TestPath("copy")};
+        UseNumberedFiles(*recorder);
+        recorder->settings.autoFile.endNumber = 1;
+        Start(*recorder);
+        Scan(*recorder, 2);
+    }
+    // The second one replaces its file.
+    recorders[1]->run.jobs.Set(ProjectJob::ChangeAutoFile);
+    Scan(*recorders[1], 3);
+    for (const auto& recorder : recorders) {
+        engine.Stop(*recorder);
+        const QString dataFile = recorder->files.dataFile;
+        const QStringList copies = ListIRImageFiles(MakeCompanionFileName(GetAdditionalSaveName(*recorder), dataFile));
+        ASSERT_THAT(copies, SizeIs(1)) << dataFile.toStdString();
+        EXPECT_TRUE(ReadTestFile(copies[0]) == ReadTestFile(ListIRImageFiles(dataFile).value(0)));
+    }
+}
+
 TEST_F(IRDemo, ImagesAreSavedOnceWhereTheSecondCopyLiesInTheSameFolder)
 {
     const auto recorder = engine.MakeProject(camera, "Images");

@@ -117,8 +117,7 @@ void RenameSecondCopies(const CProject& project, const std::vector<RenamedFile>&
         hold.Drain();
         for (const RenamedFile& file : renamed) {
             const auto copyOf = [&](const QString& name) {
-                return file.holdsImages ? ReplaceFileDirectory(name, GetFileDirectory(base))
-                                        : MakeCompanionFileName(base, name);
+                return file.holdsImages ? ImageFileInSecondCopy(project, name) : MakeCompanionFileName(base, name);
             };
             const QString copy = copyOf(file.oldName);
             if (FileExists(copy) && !RenameWithIndex(copy, copyOf(file.newName)))

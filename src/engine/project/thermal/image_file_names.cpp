@@ -2,6 +2,7 @@
 
 #include "common/files/file_listing.h"
 #include "common/files/files.h"
+#include "common/files/path_substitutions.h"
 #include "common/files/paths.h"
 #include "engine/devices/commands/command_processor.h"
 #include "engine/devices/commands/device_command_block.h"
@@ -11,6 +12,8 @@
 #include "engine/project/model/project.h"
 #include "engine/project/saving/save_manager.h"
 #include "engine/thermal/image_file.h"
+
+#include <QRegularExpression>
 
 namespace {
 
@@ -31,7 +34,7 @@ void NameFileOfOnlyCamera(const CProject& project, const QString& base)
 {
     QStringList files{base + ThermalFileExtension};
     if (project.settings.secondCopy.enabled)
-        files += ReplaceFileDirectory(files.front(), GetFileDirectory(GetAdditionalSaveName(project)));
+        files += ImageFileInSecondCopy(project, files.front());
     for (const QString& file : files) {
         if (!FileExists(file))
             continue;
@@ -79,6 +82,16 @@ QStringList IRImageFolder::FilesOf(const QString& dataFile) const
     for (auto file = m_files.lowerBound(start); file != m_files.end() && file.key().startsWith(start); ++file)
         ofDevices.append(*file);
     return ofDevices;
+}
+
+QString ImageFileInSecondCopy(const CProject& project, const QString& file)
+{
+    const QString copy = GetAdditionalSaveName(project);
+    // In a folder, the images of an outage go on behind those before it.
+    if (!ApplyPathSubstitutions(project.settings.secondCopy.path).endsWith(ProjectFileExtension, Qt::CaseInsensitive))
+        return ReplaceFileDirectory(file, GetFileDirectory(copy));
+    static const QRegularExpression behindTitle(R"(([~§].*)?\.[^.]*$)");
+    return RemoveFileExtension(copy) + behindTitle.match(GetFileNameOfPath(file)).captured();
 }
 
 void AssignIRImageFiles(CProject& project, ImageFileChange change)

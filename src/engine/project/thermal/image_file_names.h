@@ -21,6 +21,9 @@ private:
     QMap<QString, QString> m_files; ///< by their names in lower case, without the extension
 };
 
+/// The name of an image file in the second copy, or of a data file whose images are there.
+QString ImageFileInSecondCopy(const CProject& project, const QString& file);
+
 enum class ImageFileChange {
     NamesOnly, ///< no recording is running
     Continue,  ///< recordings go on behind the images that their new file may hold

@@ -520,7 +520,7 @@ void DeleteSecondCopy(const CProject& project, const QString& dataFile)
     const QString copy = MakeCompanionFileName(GetAdditionalSaveName(project), dataFile);
     QueueReplacement(project, copy);
     QueueDeletion(MakeDeviceDataFileName(copy));
-    QueueImageDeletion(GetFileDirectory(copy), {GetFileNameOfPath(dataFile)});
+    QueueImageDeletion(GetFileDirectory(copy), {GetFileNameOfPath(ImageFileInSecondCopy(project, dataFile))});
 }
 
 void DeleteFileAtHome(const CProject& project, const QString& dataFile)

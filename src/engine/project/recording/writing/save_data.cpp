@@ -19,6 +19,7 @@
 #include "engine/project/recording/writing/export_line.h"
 #include "engine/project/saving/save_manager.h"
 #include "engine/project/scan/time_base.h"
+#include "engine/project/thermal/image_file_names.h"
 #include "engine/settings/program/settings.h"
 
 #include <QStringTokenizer>
@@ -184,10 +185,10 @@ void TellThermalRecorders(CProject& project, DeviceCommand command)
         block.recorder = device.thermalRecorder;
         block.time = project.run.scanTime;
         if (project.settings.secondCopy.enabled)
-            block.fileName =
-                ReplaceFileDirectory(device.thermalImageFile, GetFileDirectory(GetAdditionalSaveName(project)));
+            block.fileName = ImageFileInSecondCopy(project, device.thermalImageFile);
         // A second copy in the same folder has only its data under another name.
-        if (block.fileName.compare(device.thermalImageFile, Qt::CaseInsensitive) == 0)
+        const QString folder = GetFileDirectory(device.thermalImageFile);
+        if (folder.compare(GetFileDirectory(block.fileName), Qt::CaseInsensitive) == 0)
             block.fileName.clear();
         ProcessDeviceCommand(&project, block);
     }
