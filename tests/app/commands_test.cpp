@@ -485,7 +485,7 @@ TEST_F(Commands, AProjectThatWasNeverSavedIsNotStartedAndLeavesNoFiles)
     EXPECT_FALSE(IsEnabled(Cmd::CreateSuccessor) || IsEnabled(Cmd::LogUserEvent));
     const ManagedProjects startable = ManagerCommands().StartableProjects();
     ASSERT_EQ(startable.size(), 1);
-    EXPECT_EQ(startable[0].Name(), "Demo");
+    EXPECT_EQ(startable[0].name, "Demo");
 }
 
 TEST_F(Commands, SomebodyElsesProjectIsNotRemovedWithOrWithoutTheAuditTrail)

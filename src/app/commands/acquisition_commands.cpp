@@ -25,6 +25,7 @@
 #include "engine/hooks/plugin_hooks.h"
 #include "engine/hooks/remote_client.h"
 #include "engine/hooks/remote_commands.h"
+#include "engine/project/lifecycle/project_lookup.h"
 #include "engine/project/lifecycle/project_prompts.h"
 #include "engine/project/model/interfaces/project_views.h"
 #include "engine/project/model/project.h"
@@ -78,7 +79,7 @@ bool StopOnServer(CProject& project)
 void Stop(CProject& project)
 {
     WarnUnacknowledgedAlarms(project);
-    QString name = project.Name();
+    QString name = ShownProjectName(project);
     if (project.IsRemoteView() && !IsServiceClient())
         name += Format(" (@%s)", ConnectionName(project.remote.serverConnection));
     if (!Confirm(Format(text::StopOneQuestion, name) + OutputsStayingOnAt(project, OutputsStayingOn::AfterStop)))
@@ -96,7 +97,8 @@ void Stop(CProject& project)
 void Pause(CProject& project)
 {
     const bool acquiring = project.run.state.Has(RunState::Polling);
-    QString question = Format(acquiring ? text::PauseOneQuestion : text::ContinueOneQuestion, project.Name());
+    QString question =
+        Format(acquiring ? text::PauseOneQuestion : text::ContinueOneQuestion, ShownProjectName(project));
     if (acquiring)
         question += OutputsStayingOnAt(project, OutputsStayingOn::WhilePaused);
     if (!Confirm(question))

@@ -195,7 +195,7 @@ bool SelectAndStartProject(TronCall& call)
     const ManagedProjects startable = ManagerCommands().StartableProjects();
     QStringList names;
     for (const ManagedProject& entry : startable)
-        names += entry.Name();
+        names += entry.name;
     const int row = names.isEmpty() ? -1 : RunSelectionWindow(names, text::SelectProject, 0);
     if (const std::shared_ptr<CProject> project = row < 0 ? nullptr : FindProjectDocument(startable[row].guid)) {
         SetControlOptions(call, *project);

@@ -42,6 +42,7 @@ ManagedProject Describe(const CProject& project)
 {
     return {.guid = project.settings.guid,
             .path = project.files.path,
+            .name = ShownProjectName(project),
             .measuring = project.IsMeasuring(),
             .polling = project.run.state.Has(RunState::Polling),
             .startable = !project.IsMeasuring() && project.settings.origin == ProjectOrigin::Local &&
@@ -86,8 +87,7 @@ std::optional<bool> AskToPause(const ManagedProjects& projects, const QString& o
         return answer == REQ_CANCEL ? std::nullopt : std::optional(answer == REQ_YES);
     }
     const bool pause = projects.front().polling;
-    const QString question =
-        Format(pause ? text::PauseOneQuestion : text::ContinueOneQuestion, projects.front().Name());
+    const QString question = Format(pause ? text::PauseOneQuestion : text::ContinueOneQuestion, projects.front().name);
     return AskQuestion(pause ? question + outputs : question) == REQ_CONFIRMED ? std::optional(pause) : std::nullopt;
 }
 
@@ -106,11 +106,6 @@ bool AwaitStopResult(const QUuid& guid)
 }
 
 } // namespace
-
-QString ManagedProject::Name() const
-{
-    return GetFileBaseName(path);
-}
 
 ManagedProjects ManagerCommands::ReadRunningProjects()
 {
@@ -137,7 +132,7 @@ ManagedProjects ManagerCommands::StartableProjects() const
         }
     }
     std::erase_if(projects, [](const ManagedProject& project) { return !project.startable; });
-    std::ranges::stable_sort(projects, {}, [](const ManagedProject& project) { return project.Name().toCaseFolded(); });
+    std::ranges::stable_sort(projects, {}, [](const ManagedProject& project) { return project.name.toCaseFolded(); });
     return projects;
 }
 
@@ -161,7 +156,7 @@ bool ManagerCommands::Start(const ManagedProjects& projects)
         }
         if (result != StartResult::Refused)
             continue;
-        const QString failure = Format(text::ManagerStartFailed, entry.Name());
+        const QString failure = Format(text::ManagerStartFailed, entry.name);
         if (&entry == &projects.back())
             ServiceMessageText(failure);
         else if (ShowRequestDialog(text::ZelkMessage, failure, text::Continue, {}) != REQ_YES)
@@ -198,7 +193,7 @@ void ManagerCommands::Remove(const ManagedProjects& projects)
     const RequestResult answer =
         projects.size() > 1
             ? AskQuestion(text::ZelkServiceMessage, LoadResourceText(text::StopSelectedQuestion) + outputs)
-            : AskQuestion(Format(text::StopOneQuestion, projects.front().Name()) + outputs);
+            : AskQuestion(Format(text::StopOneQuestion, projects.front().name) + outputs);
     if (answer != REQ_CONFIRMED)
         return;
     if (!IsLocal())
@@ -229,7 +224,7 @@ void ManagerCommands::StopRemotely(const ManagedProjects& projects)
     for (const ManagedProject& entry : projects) {
         if (!entry.mayStop)
             continue;
-        window->SetText(entry.Name());
+        window->SetText(entry.name);
         const bool isSent = Connected<RemoteClient>().ZClientSendMessage(
             m_server, ZSERV_MSG_STOP_PROJECT,
             {.projectGuid = entry.guid, .text = FormatStored("%s\n%s\n", GetCurrentUserName(), GetUserId())});

@@ -15,6 +15,7 @@ class CProject;
 struct ManagedProject {
     QUuid guid;
     QString path;
+    QString name; ///< with its folder where another project has the same
     bool measuring = false;
     bool polling = false;
     bool startable = false;
@@ -24,8 +25,6 @@ struct ManagedProject {
     bool mayConfigure = false; ///< these two are told only of a server's projects
     bool batchUnit = false;
     QStringList status = {}; ///< see `FormatProjectStatus`
-
-    QString Name() const;
 };
 using ManagedProjects = std::vector<ManagedProject>;
 

@@ -246,6 +246,7 @@ std::shared_ptr<CProject> OpenProjectDocument(const QString& path, const Documen
     if (!OnOpenDocument(*project, path, options))
         return nullptr;
     AddProjectDocument(project);
+    RefreshAllTitles();
     Connected<ProjectExplorer>().RefreshTree();
     Views().OpenBaseWindow(*project);
     return project;
@@ -344,8 +345,10 @@ bool CloseProject(CProject& project)
     DropProjectDocument(project);
     FreeNameOfReceivedFile(project);
 
-    if (project.document.openKind == OpenKind::Visible)
+    if (project.document.openKind == OpenKind::Visible) {
         Connected<WebNotifications>().SetSessionUpdateFlags(WebUpdate::Projects);
+        RefreshAllTitles();
+    }
     Views().ScheduleControlBarUpdate(ControlBarDelayAfterClose);
     Connected<ExtrasMenu>().UpdateExtrasMenu();
     return true;
@@ -383,4 +386,10 @@ void BroadcastViewUpdate(WindowKind kind, ProjectViewHint hint)
 {
     for (const std::shared_ptr<CProject>& project : ProjectDocuments())
         Views().UpdateViewsOfKind(*project, kind, hint);
+}
+
+void RefreshAllTitles()
+{
+    for (const std::shared_ptr<CProject>& project : ProjectDocuments())
+        Views().UpdateAllViews(*project, ProjectViewHint::TitleChanged);
 }

@@ -56,3 +56,5 @@ void RemoveProjectDocument(std::shared_ptr<CProject>& project);
 
 /// Gives the hint to the windows of that kind of every document.
 void BroadcastViewUpdate(WindowKind kind, ProjectViewHint hint);
+/// After a project was opened or closed: those of the same name are named apart while both are open.
+void RefreshAllTitles();

@@ -43,10 +43,20 @@ bool HasGuid(const CProject& project, const QUuid& guid, GuidMatch match)
 }
 
 /// The file of a view may be numbered to keep it apart.
-QString NameOf(const CProject& project)
+QString ShownPath(const CProject& project)
 {
     const bool isView = project.IsRemoteView() && !project.remote.serverPath.isEmpty();
-    return isView ? GetFileBaseName(project.remote.serverPath) : project.Name();
+    return isView ? project.remote.serverPath : project.files.displayPath.Get();
+}
+
+/// The innermost one in which the paths differ.
+QString FolderApartFrom(const QString& other, const QString& path)
+{
+    const QString folder = WithoutTrailingSeparator(GetFileDirectory(path));
+    const QString otherFolder = WithoutTrailingSeparator(GetFileDirectory(other));
+    const QString name = GetFileNameOfPath(folder);
+    const bool isSame = name.compare(GetFileNameOfPath(otherFolder), Qt::CaseInsensitive) == 0;
+    return name.isEmpty() ? GetFileDirectory(path) : isSame ? FolderApartFrom(otherFolder, folder) : name;
 }
 
 ProjectOpenState AskProjectServer(const QString& path, bool quiet)
@@ -123,18 +133,36 @@ bool HasIdentityAmongServers(const CProject& project)
            settings.guid == IdentityAmongServers(settings.serverGuid, project.remote.serverConnection);
 }
 
+QString NameAmong(const QStringList& paths, const QString& path)
+{
+    const QString name = GetFileBaseName(path);
+    // A batch file may lie beside its project.
+    const auto namesake = std::ranges::find_if(paths, [&](const QString& other) {
+        return GetFileBaseName(other).compare(name, Qt::CaseInsensitive) == 0 &&
+               GetFileDirectory(other).compare(GetFileDirectory(path), Qt::CaseInsensitive) != 0;
+    });
+    return namesake == paths.end() ? name : Format("%s (%s)", name, FolderApartFrom(*namesake, path));
+}
+
 QString ShownProjectName(const CProject& project)
 {
-    const QString name = NameOf(project);
-    const int connection = project.remote.serverConnection;
-    const auto hasItToo = [&](const std::shared_ptr<CProject>& other) {
-        return other.get() != &project && !other->edit.isWorkingCopy && !other->document.closing &&
-               NameOf(*other).compare(name, Qt::CaseInsensitive) == 0;
+    const auto connectionOf = [](const CProject& owner) {
+        return owner.IsRemoteView() ? owner.remote.serverConnection : NoConnection;
     };
-    if (!project.IsRemoteView() || connection < 0 || connection >= RemoteServerCount ||
-        std::ranges::none_of(ProjectDocuments(), hasItToo))
-        return name;
-    return Format("%s (%s)", name, Settings()->remote.connections[connection].computer);
+    const int connection = connectionOf(project);
+    QStringList paths, pathsElsewhere;
+    for (const std::shared_ptr<CProject>& other : ProjectDocuments()) {
+        if (!other->edit.isWorkingCopy && !other->document.closing)
+            (connectionOf(*other) == connection ? paths : pathsElsewhere) += ShownPath(*other);
+    }
+    const QString path = ShownPath(project);
+    const QString name = GetFileBaseName(path);
+    const auto isNamesake = [&](const QString& other) {
+        return GetFileBaseName(other).compare(name, Qt::CaseInsensitive) == 0;
+    };
+    if (connection < 0 || connection >= RemoteServerCount || std::ranges::none_of(pathsElsewhere, isNamesake))
+        return NameAmong(paths, path);
+    return Format("%s (%s)", NameAmong(paths, path), Settings()->remote.connections[connection].computer);
 }
 
 int CountProjectDocuments()

@@ -36,7 +36,9 @@ std::shared_ptr<CProject> FindViewOfServer(const QUuid& serverGuid, int connecti
 QUuid IdentityAmongServers(const QUuid& serverGuid, int connection);
 /// Such a view has that identity here while one of another server has the common one.
 bool HasIdentityAmongServers(const CProject& project);
-/// For lists and titles: with its server where another open project has the same name.
+/// The title of the project file, with a folder where another one of the list has the same.
+QString NameAmong(const QStringList& paths, const QString& path);
+/// For lists and titles: with its server or folder where another open project has the same name.
 QString ShownProjectName(const CProject& project);
 
 /// Without those that a configuration window is editing.

@@ -115,7 +115,7 @@ void WarnUnacknowledgedAlarms(const CProject& project, const QString& name)
 {
     if (!Settings()->alarms.askBeforeStopIfUnacknowledged || !HasUnacknowledgedAlarm(project))
         return;
-    const QString shown = name.isEmpty() ? GetFileBaseName(project.files.path) : name;
+    const QString shown = name.isEmpty() ? ShownProjectName(project) : name;
     ServiceMessageFormat(text::AlarmNotAcknowledged, shown + HostSuffix(project));
 }
 

@@ -201,7 +201,7 @@ void DAView::Refresh()
     m_rows = running;
     m_model->setRowCount(static_cast<int>(m_rows.size()));
     for (int row = 0; row < m_model->rowCount(); ++row) {
-        const QStringList texts = QStringList(m_rows[row].Name()) + m_rows[row].status;
+        const QStringList texts = QStringList(m_rows[row].name) + m_rows[row].status;
         for (int column = 0; column < m_model->columnCount(); ++column)
             m_model->setData(m_model->index(row, column), texts.value(column));
         if (m_model->item(row)->icon().isNull())
@@ -259,7 +259,7 @@ ManagedProjects SelectDAProject(const ManagerCommands& manager, bool multiSelect
     dialog.images = {LoadIcon(Icon::Project)};
     dialog.chosenEntry = 0;
     for (const ManagedProject& project : candidates)
-        dialog.entries.push_back({{project.Name()}});
+        dialog.entries.push_back({{project.name}});
     if (dialog.DoModal() != IdOk)
         return {};
     ManagedProjects chosen;

@@ -13,6 +13,7 @@
 #include "engine/project/file/file_names.h"
 #include "engine/project/file/follow_up_files.h"
 #include "engine/project/file/project_file.h"
+#include "engine/project/lifecycle/project_lifecycle.h"
 #include "engine/project/model/interfaces/project_explorer.h"
 #include "engine/project/model/interfaces/project_views.h"
 #include "engine/project/model/open_projects.h"
@@ -188,6 +189,7 @@ std::shared_ptr<CProject> OpenBatchFile(const QString& storedPath, OpenKind kind
         TheAuditTrail().LogAction(AuditAction::ProjectOpened, path, {"Batch file"});
         ProjectViews& views = Connected<ProjectViews>();
         project->run.condition.Set(ProjectState::BatchFileBusy);
+        RefreshAllTitles();
         Connected<ProjectExplorer>().RefreshTree();
         views.OpenBaseWindow(*project);
         views.ScheduleControlBarUpdate(ControlBarDelay);

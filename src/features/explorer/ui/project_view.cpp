@@ -1,7 +1,6 @@
 #include "features/explorer/ui/project_view.h"
 
 #include "common/connector.h"
-#include "common/files/paths.h"
 #include "common/format.h"
 #include "common/strings/string_lists.h"
 #include "common/system/program_state.h"
@@ -219,7 +218,7 @@ std::set<QUuid> ProjectView::ListServiceProjects()
          Connected<RemoteManager>().ReadRemoteStatus(LocalServiceConnection).value_or(ManagedProjects())) {
         const PVTreeData node{PVNodeKind::Project, entry.guid, true, entry.mayConfigure};
         listed.insert(node.id);
-        ShowProjectState(PlaceProject(node, entry.batchUnit ? BatchRootId : ServerRootId), GetFileBaseName(entry.path),
+        ShowProjectState(PlaceProject(node, entry.batchUnit ? BatchRootId : ServerRootId), entry.name,
                          ProjectOfNode(node).get(), entry.polling);
     }
     return listed;
@@ -238,9 +237,7 @@ std::set<QUuid> ProjectView::ListOpenProjects(const std::set<QUuid>& handled)
                                          : PlaceProject(node, StandardRootId);
         const bool running = project->run.state.Has(RunState::Polling) ||
                              (remote && Connected<RemoteCommands>().IsMeasuringOnServer(*project));
-        const bool showsItself = remote || project->settings.origin == ProjectOrigin::BatchFile;
-        ShowProjectState(item, showsItself ? ShownProjectName(*project) : GetFileBaseName(project->files.path),
-                         project.get(), running);
+        ShowProjectState(item, ShownProjectName(*project), project.get(), running);
     }
     return listed;
 }

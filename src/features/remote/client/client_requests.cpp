@@ -13,6 +13,7 @@
 #include "engine/devices/table/device_table.h"
 #include "engine/hooks/plugin_hooks.h"
 #include "engine/hooks/script_host.h"
+#include "engine/project/lifecycle/project_lookup.h"
 #include "engine/project/model/channels/channel_renumbering.h"
 #include "engine/project/model/project.h"
 #include "engine/settings/users/user_access.h"
@@ -136,8 +137,11 @@ std::optional<ManagedProjects> RequestRemoteStatus(ZClient& client, int connecti
         RequireOfPeer(reply.Line() == u"DAM:");
         reply.Int();
         ManagedProjects projects;
+        QStringList paths;
         while (!reply.AtTextEnd() && reply.Rest().front() != '\n' && reply.Rest().front() != FieldMark)
-            projects.push_back(ReadManagedProject(reply));
+            paths += projects.emplace_back(ReadManagedProject(reply)).path;
+        for (ManagedProject& project : projects)
+            project.name = NameAmong(paths, project.path);
         return projects;
     });
 }

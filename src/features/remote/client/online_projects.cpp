@@ -235,11 +235,7 @@ std::shared_ptr<CProject> OpenView(ZClient& client, int connection, const ZServP
     AddProjectDocument(view);
     const bool comesBack = client.CancelReopening(connection, info.projectGuid);
     ProjectViews& windows = Connected<ProjectViews>();
-    // They name their servers from now on if this one is called the same.
-    for (const std::shared_ptr<CProject>& other : ProjectDocuments()) {
-        if (other->IsRemoteView())
-            windows.UpdateAllViews(*other, ProjectViewHint::TitleChanged);
-    }
+    RefreshAllTitles();
     Connected<ProjectExplorer>().RefreshTree();
     if (comesBack && !load.flags.Has(OnlineLoadFlag::InFront))
         windows.ReopenBaseWindow(*view);

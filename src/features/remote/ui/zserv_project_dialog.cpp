@@ -1,11 +1,11 @@
 #include "features/remote/ui/zserv_project_dialog.h"
 
-#include "common/files/paths.h"
 #include "common/format.h"
 #include "common/system/program_state.h"
 #include "common/texts.h"
 #include "common/time/time_text.h"
 #include "engine/project/change/texts.h"
+#include "engine/project/lifecycle/project_lookup.h"
 #include "features/remote/client/zclient.h"
 #include "features/remote/texts.h"
 #include "toolkit/controls/small_controls.h"
@@ -77,6 +77,9 @@ void ZServProjectDialog::AddServer(int connection, bool expanded)
     QTreeWidgetItem* server = m_tree->InsertItemImage(name, ServerImage, ServerImage);
     XTreeCtrl::SetItemBold(server, true);
     const std::vector<ZServProjectInfo>& list = m_projects.at(connection);
+    QStringList paths;
+    for (const ZServProjectInfo& info : list)
+        paths += info.projectPath;
     for (int place = 0; place < std::ssize(list); ++place) {
         const ZServProjectInfo& info = list[place];
         if (!info.IsOffered())
@@ -84,7 +87,7 @@ void ZServProjectDialog::AddServer(int connection, bool expanded)
         const bool open = FindRemoteOnlineProject(info.projectGuid, connection) != nullptr;
         const int image =
             info.IsRunning() ? (open ? OpenRunningImage : RunningImage) : (open ? OpenImage : ProjectImage);
-        QTreeWidgetItem* item = m_tree->InsertItemImage(GetFileBaseName(info.projectPath), image, image, server);
+        QTreeWidgetItem* item = m_tree->InsertItemImage(NameAmong(paths, info.projectPath), image, image, server);
         XTreeCtrl::SetItemBold(item, !open);
         m_tree->SetCheckState(item, open ? TreeCheck::Locked : TreeCheck::Unchecked);
         m_items.push_back({item, {connection, place}});

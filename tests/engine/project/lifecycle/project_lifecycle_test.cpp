@@ -1,6 +1,7 @@
 #include "engine/project/lifecycle/project_lifecycle.h"
 
 #include "common/files/folders.h"
+#include "engine/acquisition/manager/manager_commands.h"
 #include "engine/project/lifecycle/project_lookup.h"
 #include "engine/project/lifecycle/project_prompts.h"
 #include "engine/project/math/formula_evaluator.h"
@@ -50,6 +51,23 @@ TEST_F(ProjectLifecycle, AnOpenProjectIsFound)
     EXPECT_EQ(TestProjectOpen(TestPath("plant"), false), ProjectOpenState::Measuring);
     EXPECT_EQ(prompts.shown.size(), 1);
     EXPECT_FALSE(CanCloseFrame(*project));
+}
+
+TEST_F(ProjectLifecycle, ProjectsOfOneNameAreShownWithTheFolderThatTellsThemApart)
+{
+    const QStringList paths = {"/line1/data/Oven.pro", R"(D:\line2\data\OVEN.PRO)", "/line1/data/Kiln.pro",
+                               "/line1/data/Kiln.baf", "/Oven.pro"};
+    QStringList names;
+    for (const QString& path : paths)
+        names += NameAmong(paths, path);
+    EXPECT_EQ(names, (QStringList{"Oven (line1)", "OVEN (line2)", "Kiln", "Kiln", "Oven (/)"}));
+
+    EXPECT_EQ(ShownProjectName(*project), "Plant");
+    QDir().mkpath(TestPath("second"));
+    ASSERT_TRUE(SaveProjectFileAs(*project, TestPath("second/Plant.pro")));
+    EXPECT_EQ(ShownProjectName(*OpenProjectDocument(TestPath("second/Plant.pro"))), "Plant (second)");
+    EXPECT_EQ(ShownProjectName(*project), "Plant (" + QDir(TestFolder()).dirName() + ")");
+    EXPECT_EQ(std::ranges::count(ManagerCommands().StartableProjects(), "Plant (second)", &ManagedProject::name), 1);
 }
 
 TEST_F(ProjectLifecycle, ACopiedFileIsRefusedButASavedCopyOpens)

@@ -18,6 +18,7 @@
 #include "engine/project/file/foreign_setup.h"
 #include "engine/project/file/old_second_copy.h"
 #include "engine/project/file/project_file.h"
+#include "engine/project/lifecycle/project_lookup.h"
 #include "engine/project/model/interfaces/project_views.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/state/remote_state.h"
@@ -113,7 +114,7 @@ bool MakePredecessor(CProject& project, const QString& basePath, const QString& 
 bool CreateSuccessorProject(CProject& project)
 {
     const ProjectUse use(project);
-    if (AskQuestion(Format(text::CreateSuccessorQuestion, GetFileBaseName(project.files.path))) != REQ_CONFIRMED)
+    if (AskQuestion(Format(text::CreateSuccessorQuestion, ShownProjectName(project))) != REQ_CONFIRMED)
         return false;
     Connected<ProjectViews>().CloseDataViews(project);
 

@@ -19,6 +19,7 @@
 #include "engine/project/file/file_names.h"
 #include "engine/project/file/follow_up_files.h"
 #include "engine/project/file/project_file.h"
+#include "engine/project/lifecycle/project_lookup.h"
 #include "engine/project/model/channels/alarm_values.h"
 #include "engine/project/model/interfaces/project_views.h"
 #include "engine/project/model/project.h"
@@ -221,9 +222,8 @@ bool DeleteDataRange(CProject& project, DeleteFlags flags)
 {
     const ProjectUse use(project);
     const QString record = SelectedRecord(project);
-    const QString question = record.isEmpty()
-                                 ? Format(text::DeleteProjectDataQuestion, GetFileBaseName(project.files.path))
-                                 : Format(text::DeleteRecordDataQuestion, record);
+    const QString question = record.isEmpty() ? Format(text::DeleteProjectDataQuestion, ShownProjectName(project))
+                                              : Format(text::DeleteRecordDataQuestion, record);
     const RequestResult choice = ShowRequestDialog(text::ZelkMessage, question, text::AllData, text::SelectRange);
     if (choice == REQ_CANCEL)
         return false;

@@ -16,6 +16,7 @@
 #include "engine/project/file/follow_up_files.h"
 #include "engine/project/import/data_import.h"
 #include "engine/project/lifecycle/project_lifecycle.h"
+#include "engine/project/lifecycle/project_lookup.h"
 #include "engine/project/model/open_projects.h"
 #include "engine/project/model/project.h"
 #include "engine/settings/files/file_selection.h"
@@ -42,7 +43,7 @@ std::vector<std::shared_ptr<CProject>> ChooseOpenProjects()
     const std::vector<std::shared_ptr<CProject>> open = ProjectDocuments();
     RowsPrompt prompt{.columns = {"#", LoadResourceText(text::GapSourceProject)}, .checkBoxes = true};
     for (const auto& project : open)
-        prompt.rows.append({QString::number(prompt.rows.size() + 1), GetFileBaseName(project->files.path)});
+        prompt.rows.append({QString::number(prompt.rows.size() + 1), ShownProjectName(*project)});
     std::vector<std::shared_ptr<CProject>> chosen;
     for (const int row : SelectRows(prompt).value_or(QList<int>()))
         chosen.push_back(open.at(row));
