@@ -1,10 +1,12 @@
 #include "features/sql_logging/sql_logger.h"
 
+#include "common/format.h"
 #include "common/log/guarded.h"
 #include "common/system/gui_call.h"
 #include "common/time/clock.h"
 #include "engine/project/alarms/sql_alarms.h"
 #include "engine/project/lifecycle/kept_backlog.h"
+#include "engine/project/lifecycle/project_lookup.h"
 #include "engine/project/model/channels/channel_renumbering.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/project_locks.h"
@@ -26,6 +28,30 @@ bool HasDueRows(const CProject& project)
 {
     const std::scoped_lock lock(SqlAlarmLock());
     return project.run.serviceJobs.Has(ServiceJob::SqlRowDue) || !project.alarms.sqlRecords.empty();
+}
+
+QSet<QString> ColumnsOf(const CProject& project)
+{
+    QSet<QString> names;
+    for (const Channel& channel : project.channels)
+        names.insert(channel.settings.sqlColumnName.toLower());
+    names.remove({});
+    return names;
+}
+
+/// Nobody could tell their rows apart, of which one replaces the other when they have the same time.
+void ReportSharedColumns(const CProject& project)
+{
+    for (const std::shared_ptr<CProject>& other : ProjectsToLog()) {
+        // Of several that start at once, the last one reports.
+        if (other.get() != &project && other->IsMeasuring() && other->run.sqlActive &&
+            !other->run.serviceJobs.Has(ServiceJob::CompareSqlColumns) &&
+            other->settings.sqlConnection == project.settings.sqlConnection &&
+            GetTableName(*other) == GetTableName(project) && ColumnsOf(*other).intersects(ColumnsOf(project)))
+            AddDeviceMessage(MessageKind::SqlError,
+                             Format("%s and %s write to the same columns of the table %s", ShownProjectName(project),
+                                    ShownProjectName(*other), GetTableName(project)));
+    }
 }
 
 void CheckTables(SqlTables& tables)
@@ -138,6 +164,8 @@ std::unique_ptr<SqlLogger::DueRows> SqlLogger::TakeDueRows(CProject& project, Sq
     if (project.edit.takingOver)
         return nullptr;
     const bool checksTables = project.run.serviceJobs.Take(ServiceJob::StartSqlLogging);
+    if (project.IsMeasuring() && project.run.serviceJobs.Take(ServiceJob::CompareSqlColumns))
+        ReportSharedColumns(project);
     std::vector<SQLAlarmInfo> alarms = TakeSqlAlarmRecords(project);
     std::vector<int> ids = alarms.empty() ? std::vector<int>() : ChannelIds(project);
     SqlTables tables(project, connection, checksTables, alarms);

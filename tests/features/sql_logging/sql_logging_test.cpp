@@ -1,3 +1,4 @@
+#include "engine/acquisition/engine/project_control.h"
 #include "engine/hooks/data_logging.h"
 #include "engine/project/alarms/sql_alarms.h"
 #include "engine/project/file/online_recovery.h"
@@ -660,6 +661,25 @@ TEST_F(ThirdDialect, TheRowsOfOtherTablesDoNotMakeARejectionNewsAgain)
     Start(*other);
     Run(logger, 40);
     EXPECT_GE(statements.filter(rejected).size(), 5);
+    EXPECT_THAT(SqlMessages(), ElementsAre(MessageKind::SqlError));
+}
+
+TEST_F(ThirdDialect, ProjectsThatWriteToTheSameColumnsAreReportedAtTheStart)
+{
+    const auto other = engine.MakeProject(meter.Index(), "Other");
+    other->settings.sqlConnection = 2;
+    other->settings.sqlTableName = "line 2 oven";
+    Start();
+    for (const QString column : {"Pressure", "HEAT"}) {
+        EXPECT_THAT(SqlMessages(), IsEmpty());
+        other->channels[1].settings.sqlColumnName = column;
+        Start(*other);
+        for (int recording = 0; recording < 2; ++recording) {
+            Run(logger, 20);
+            BeginRecording(*other); // as a trigger does
+        }
+        engine.Stop(*other);
+    }
     EXPECT_THAT(SqlMessages(), ElementsAre(MessageKind::SqlError));
 }
 

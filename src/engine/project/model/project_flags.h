@@ -101,6 +101,7 @@ enum class ServiceJob : std::uint32_t {
     SqlRowDue = 0x200,
     SaveAutoFileList = 0x400,
     KeepSurveillanceOff = 0x800, ///< a state: the remote surveillance is not to be restarted
+    CompareSqlColumns = 0x1000,  ///< with those of other projects, once for each start
 };
 
 /// The third job word: requests to and from the scan scheduler (`run.requests`).

@@ -349,8 +349,10 @@ void InitSqlLogging(CProject& project)
                             Connected<SqlLogging>().StartSqlLoggingThread();
     if (!project.run.sqlActive)
         return;
-    if (!wasActive)
+    if (!wasActive) {
         ResetLoggingMeans(project, LoggingService::Sql);
+        project.run.serviceJobs.Set(ServiceJob::CompareSqlColumns);
+    }
     project.run.lastSqlTime = GetLocalTimeSeconds();
     project.run.serviceJobs.Set(ServiceJob::StartSqlLogging);
 }
