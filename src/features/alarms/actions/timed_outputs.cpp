@@ -55,7 +55,10 @@ bool TimedOutputs::RequestStates(TimeValue now)
             pulse.done = true;
         else
             pulse.start = now;
-        SetDigitalOutputByName(pulse.output.name, !pulse.done, true);
+        const bool goesOn = std::ranges::any_of(m_work, [&](const Pulse& other) {
+            return other.start && !other.done && other.output.name.compare(pulse.output.name, Qt::CaseInsensitive) == 0;
+        });
+        SetDigitalOutputByName(pulse.output.name, goesOn, true);
         changed = true;
     }
     return changed;

@@ -453,6 +453,14 @@ TEST_F(Actions, APulseEndsAfterItsDurationOrWhenTheClockIsSetBack)
     Cycles(1);
     EXPECT_FALSE(device.DigitalOutput(0));
 
+    actions.AddOutput({"adc - 1: do1", 2}, false);
+    Cycles(2);
+    actions.AddOutput({"ADC - 1: DO1", 2}, false);
+    Cycles(5);
+    EXPECT_TRUE(device.DigitalOutput(0)) << "for the later one";
+    Cycles(1);
+    EXPECT_FALSE(device.DigitalOutput(0));
+
     actions.AddOutput({"ADC - 1: DO1", 60}, true);
     Cycles(2);
     EXPECT_TRUE(device.DigitalOutput(0));
