@@ -31,6 +31,8 @@
 
 namespace {
 
+constexpr int MostRetries = 5;
+
 ElectronicRecordRule RuleOfProject(const CProject& project, const QString& suffix)
 {
     const ElectronicRecords& settings = project.settings.electronicRecords;
@@ -169,10 +171,11 @@ bool MakeEresFile(CProject& project, const QString& suffix, bool interactive, co
     WriteTrace(batch.path, "MEF4");
     if (rule.options.Has(BatchFileOption::DoNotOverwrite) && FileExists(batch.path))
         return false;
-    batch.path = MakeNumberedFileName(batch.path);
+    const QString wantedPath = batch.path;
+    batch.path = MakeNumberedFileName(wantedPath);
     WriteTrace(batch.path, "MEF5");
 
-    const BatchFileInfo record = MakeRecord(project, rule, batch);
+    BatchFileInfo record = MakeRecord(project, rule, batch);
     if (interactive && FileExists(record.path)) {
         ServiceMessageText(Format("The batch file %s already exists!!!", record.path));
         return false;
@@ -181,7 +184,14 @@ bool MakeEresFile(CProject& project, const QString& suffix, bool interactive, co
     WriteTrace(record.path, "MEF6");
     Flags<BatchFileOption> options = rule.options;
     options.Assign(BatchFileOption::Quiet, !interactive);
-    const std::optional<PackedBatch> packed = MakeBatchFile(project, record.path, options, batch, record, dataFile);
+    std::optional<PackedBatch> packed = MakeBatchFile(project, record.path, options, batch, record, dataFile);
+    // At midnight, other computers may file projects of that name there.
+    const int mostRetries = rule.options.Has(BatchFileOption::DoNotOverwrite) ? 0 : MostRetries;
+    for (int retries = 0; !packed && retries < mostRetries && FileExists(record.path); ++retries) {
+        batch.path = MakeNumberedFileName(wantedPath);
+        record = MakeRecord(project, rule, batch);
+        packed = MakeBatchFile(project, record.path, options, batch, record, dataFile);
+    }
     SetBatchRecord(project, record);
     if (!packed)
         return Fail(record.path);
