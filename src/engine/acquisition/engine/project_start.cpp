@@ -8,6 +8,7 @@
 #include "common/log/step_trace.h"
 #include "common/painted_waits.h"
 #include "common/step_painting.h"
+#include "common/system/export_folder.h"
 #include "common/system/measurement_rest.h"
 #include "common/system/thread_rules.h"
 #include "common/time/clock.h"
@@ -41,6 +42,7 @@
 #include "engine/project/file/online_recovery.h"
 #include "engine/project/file/project_file.h"
 #include "engine/project/file/recording_lock.h"
+#include "engine/project/lifecycle/project_lookup.h"
 #include "engine/project/lifecycle/texts.h"
 #include "engine/project/math/math_preparation.h"
 #include "engine/project/model/channels/channel_ops.h"
@@ -275,6 +277,36 @@ void JoinRunningProjects(CProject& project)
     project.run.state.Set(RunState::Measuring);
 }
 
+/// Those that the user has named.
+QStringList ExportFilesOf(const CProject& project)
+{
+    QStringList files;
+    const AutomationSettings& automation = project.settings.automation;
+    const bool writesLines = automation.flags.Has(AUTOMATION_EXPORT_EACH_SCAN) || automation.autoExport.byScheduler;
+    if (writesLines && automation.autoExport.useFixedFile)
+        files += GetExportFileName(project);
+    for (const RAReportInfo& report : project.settings.reports) {
+        if (report.automatic && report.writeFile)
+            files += InExportFolder(report.exportFile);
+    }
+    return files;
+}
+
+/// A copied project still names them. The lines of both would stand in one file, or replace one another.
+void ReportSharedExportFiles(const CProject& project)
+{
+    const QStringList files = ExportFilesOf(project);
+    const auto running = TheEngine().RunningProjects();
+    for (const std::shared_ptr<CProject>& other : *running) {
+        for (const QString& file : other.get() == &project ? QStringList() : ExportFilesOf(*other)) {
+            if (files.contains(file, Qt::CaseInsensitive))
+                AddDeviceMessage(MessageKind::SystemInformation,
+                                 Format("%s and %s export to the same file %s", ShownProjectName(project),
+                                        ShownProjectName(*other), file));
+        }
+    }
+}
+
 /// What somebody has switched on by hand has gone off if its device was without power between two measurements.
 void RenewOutputs(const CProject& project)
 {
@@ -343,6 +375,7 @@ StartResult AddProject(CProject& project, bool unattended, StartOptions options,
 
     PaintBetweenSteps();
     JoinRunningProjects(project);
+    ReportSharedExportFiles(project);
     if (RunAllows(project, TestAction::DigitalOutputs))
         RenewOutputs(project);
     BeginFirstRecording(project, options);
