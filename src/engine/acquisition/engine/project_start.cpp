@@ -204,6 +204,21 @@ void ResetRunState(CProject& project)
     }
 }
 
+/// The project may come from another computer. A connection that has only been switched off is meant to be.
+void ReportMissingConnections(const CProject& project)
+{
+    const auto check = [&](const auto& connections, auto address, int index, const char* kind) {
+        if (index >= 0 && index < std::ssize(connections) && (connections[index].*address).isEmpty())
+            AddDeviceMessage(MessageKind::SystemInformation,
+                             Format("%s: %s %d is not set up in the settings", project.Name(), kind, index + 1));
+    };
+    if (IsTestOrReferenceRun(project))
+        return;
+    const auto settings = Settings();
+    check(settings->sqlConnections, &SQLInfo::connectionString, project.settings.sqlConnection, "Database");
+    check(settings->cloudConnections, &CloudInfo::url, project.settings.cloudConnection, "Cloud");
+}
+
 void PrepareRun(CProject& project)
 {
     WriteTrace("ZEL_AP2");
@@ -224,6 +239,7 @@ void PrepareRun(CProject& project)
     ResumeGapDownloads(project);
     InitCloudUpload(project);
     InitSqlLogging(project);
+    ReportMissingConnections(project);
     if (Settings()->alarms.backupConditions)
         LoadAlarmBackup(project);
     RestoreProjectAlarms(project);

@@ -140,6 +140,22 @@ TEST_F(Manager, StartsAProjectOnceAndKeepsTestRunsOutOfTheResumeFile)
     EXPECT_EQ(first.Count(DEV_CMD_END_MEASUREMENT), 1);
 }
 
+TEST_F(Manager, AProjectTellsOfDatabasesAndCloudsThatThisComputerHasNotSetUp)
+{
+    ChangeSettings([](BaseConfigInfo& settings) { settings.sqlConnections[1].connectionString = "DSN=off"; });
+    const auto project = MakeProjectOn(first);
+    const auto told = [&](int database, int cloud) {
+        project->settings.sqlConnection = database;
+        project->settings.cloudConnection = cloud;
+        const qsizetype before = Messages(MessageKind::SystemInformation).size();
+        EXPECT_EQ(manager.Start({project.get()}), StartResult::Started);
+        manager.RemoveProject(*project);
+        return Messages(MessageKind::SystemInformation).size() - before;
+    };
+    EXPECT_EQ(told(0, 2), 2);
+    EXPECT_EQ(told(1, -1), 0) << "one that is only switched off";
+}
+
 TEST_F(Manager, AStartCutsATornEndOffAndKeepsTheFormatOfTheFile)
 {
     const auto project = MakeProjectOn(first);
