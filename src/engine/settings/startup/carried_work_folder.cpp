@@ -126,7 +126,13 @@ void FollowCarriedWorkFolder()
         for (const FoundFile& list : ListFiles(work, lists, true))
             files << list.path;
     }
+    const auto follow = [&](const QString& file, const QString& folder) {
+        FollowInFile(file, ToStoredText(WithoutTrailingSeparator(former + folder.mid(work.size()))),
+                     ToStoredText(WithoutTrailingSeparator(folder)));
+    };
     for (const QString& file : files)
-        FollowInFile(file, ToStoredText(WithoutTrailingSeparator(former)),
-                     ToStoredText(WithoutTrailingSeparator(work)));
+        follow(file, work);
+    // Devices stay with the folders that they read, since others go on writing into them.
+    for (const QString& folder : {GetProgramFolders().setups, GetProgramFolders().scripts})
+        follow(GetProgramPath(ProgramPath::DeviceConfiguration), folder);
 }

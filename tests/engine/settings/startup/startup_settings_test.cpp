@@ -155,6 +155,9 @@ TEST_F(StartupFolders, AWorkingFolderThatWasCarriedElsewhereTakesItsListsAlong)
     WriteTestFile(TestPath("old/#autostart.inf"), list);
     ASSERT_TRUE(QDir().mkpath(TestPath("old/Lists")));
     ASSERT_TRUE(WriteFileWithCrc(TestPath("old/Lists/all.prl"), list, true));
+    WriteTestFile(TestPath("old/Setups/locked.set"), "setup");
+    const QByteArray devices = old + "/Setups/locked.set\n" + old + "/Lists\n";
+    ASSERT_TRUE(WriteFileWithCrc(TestPath("old/program.cfg"), devices, true));
     start("old");
     EXPECT_EQ(ReadTestFile(TestPath("old/#autostart.inf")), list);
 
@@ -164,6 +167,9 @@ TEST_F(StartupFolders, AWorkingFolderThatWasCarriedElsewhereTakesItsListsAlong)
     followed.replace(old + "/Line", carried + "/Line");
     EXPECT_EQ(ReadTestFile(TestPath("new/#autostart.inf")), followed);
     EXPECT_EQ(ReadTestFile(TestPath("new/Lists/all.prl")), followed + MakeCrcTrailer(followed));
+    EXPECT_TRUE(
+        ReadTestFile(TestPath("new/program.cfg")).startsWith(carried + "/Setups/locked.set\n" + old + "/Lists\n"))
+        << "a device goes on reading the folder that others write into";
     EXPECT_EQ(Settings()->start.projectListFile, TestPath("new/Lists/all.prl"));
     EXPECT_EQ(Settings()->folders.templates, TestPath("documents/Templates"));
     EXPECT_TRUE(Settings()->web.rootFolder.startsWith(TestPath("new/")));
