@@ -2,6 +2,7 @@
 
 #include "common/files/file_listing.h"
 #include "common/files/files.h"
+#include "common/files/lost_drives.h"
 #include "common/files/path_substitutions.h"
 #include "common/files/paths.h"
 #include "common/format.h"
@@ -128,7 +129,11 @@ bool EnsureDirectoryExists(const QString& path, bool pathHasFileName)
 {
     const QString real = ApplyPathSubstitutions(path);
     const QString folder = pathHasFileName ? FolderOf(real) : real;
-    return folder.isEmpty() ? pathHasFileName : platform::CreateFolders(folder);
+    if (folder.isEmpty())
+        return pathHasFileName;
+    // Made below a drive that is yet to be mounted, it would hide what is written there, and count as a sign that no
+    // drive is needed.
+    return IsDirectory(folder) || (!HasUnmountedDrive(folder) && platform::CreateFolders(folder));
 }
 
 void DeleteAllFilesInDirectory(const QString& folder)

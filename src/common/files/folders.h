@@ -11,7 +11,8 @@
 FileResult ChangeCurrentDirectory(const QString& path);
 QString MakeAbsolutePath(const QString& path);
 
-/// Creates all missing folders; with `pathHasFileName` the last name is not one of them.
+/// Creates all missing folders, but none below a drive that is yet to be mounted; with `pathHasFileName` the last name
+/// is not one of them.
 bool EnsureDirectoryExists(const QString& path, bool pathHasFileName = false);
 /// Subfolders stay.
 void DeleteAllFilesInDirectory(const QString& folder);

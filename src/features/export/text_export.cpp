@@ -185,8 +185,7 @@ QString ChooseSilentTarget(const CProject& project, const ExportRequest& request
     if (!request.outputFile.isEmpty())
         return InExportFolder(request.outputFile);
     const QString file = MakeExportFileName(project, job);
-    if (!HasUnmountedDrive(GetFileDirectory(file)))
-        EnsureDirectoryExists(file, true);
+    EnsureDirectoryExists(file, true);
     // Projects in several folders may share a name, and all of them may begin a new file at midnight.
     return MakeNumberedFileName(file);
 }
