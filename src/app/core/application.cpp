@@ -281,7 +281,8 @@ bool CZelkApp::InitInstance(const QStringList& arguments)
 bool CZelkApp::ReadSettings(const QStringList& arguments)
 {
     const bool capsLock = QGuiApplication::platformName() == "xcb" && platform::IsCapsLockHeld();
-    LoadStartupSettings({.arguments = arguments.mid(1), .chooseKeyFile = capsLock});
+    if (!LoadStartupSettings({.arguments = arguments.mid(1), .chooseKeyFile = capsLock}))
+        return false;
     if (Startup()->screenSaverRequested)
         StartScreenSaver();
     InstallCrashReport();

@@ -1,18 +1,22 @@
 #include "engine/settings/startup/startup_settings.h"
 
+#include "common/busy.h"
 #include "common/files/file_content.h"
 #include "common/files/file_listing.h"
 #include "common/files/files.h"
 #include "common/files/folders.h"
+#include "common/files/lost_drives.h"
 #include "common/files/paths.h"
 #include "common/files/write_test.h"
 #include "common/format.h"
+#include "common/log/journal.h"
 #include "common/log/log.h"
 #include "common/log/service_message.h"
 #include "common/prompts.h"
 #include "common/system/program_folders.h"
 #include "common/system/program_state.h"
 #include "common/system/registry.h"
+#include "common/time/clock.h"
 #include "engine/devices/ports/port.h"
 #include "engine/settings/program/settings.h"
 #include "engine/settings/published.h"
@@ -21,6 +25,7 @@
 #include "engine/settings/startup/startup_keys.h"
 #include "engine/settings/texts.h"
 #include "platform/process.h"
+#include "platform/stop_signal.h"
 
 #include <QStandardPaths>
 
@@ -82,6 +87,26 @@ QString DefaultFolder(QStandardPaths::StandardLocation location, const QString& 
     const QString base = QStandardPaths::writableLocation(location);
     const QString folder = WithTrailingSeparator(JoinPath(base, name));
     return !base.isEmpty() && EnsureDirectoryExists(folder) ? folder : programFolder;
+}
+
+/// After a power cut the system may mount the drive later. In the folder that is left under it, the program would
+/// begin anew, without devices and projects. False when nobody wants to wait any longer.
+bool AwaitWorkDrive(const QString& folder)
+{
+    constexpr int PollMilliseconds = 100;
+    if (!HasUnmountedDrive(folder))
+        return true;
+    const QString status = "Waiting for the drive of the working folder " + folder;
+    WriteJournal(status);
+    BusyWindow window("ZELK", 1, {BusyFlag::NoProgressBar, BusyFlag::Modal});
+    // A service that waits, too, is to have the folder first, and measure.
+    int looks = IsServiceMode() ? 1 : 30;
+    while (window.Update(0, status) && !platform::IsStopRequested()) {
+        if (!HasUnmountedDrive(folder) && --looks == 0)
+            return true;
+        SleepMilliseconds(PollMilliseconds);
+    }
+    return false;
 }
 
 QString SettleWorkFolder(const std::optional<QString>& given, const QString& programFolder)
@@ -198,7 +223,7 @@ bool IsMasterControlOn()
     return Startup()->masterControl;
 }
 
-void LoadStartupSettings(const StartupRequest& request)
+bool LoadStartupSettings(const StartupRequest& request)
 {
     ProgramFolders folders;
     folders.program = request.programFolder.isEmpty() ? GetFileDirectory(platform::ExecutablePath())
@@ -212,6 +237,9 @@ void LoadStartupSettings(const StartupRequest& request)
         if (!folder->value_or(QString()).isEmpty())
             *folder = MakeAbsolutePath(**folder);
     }
+
+    if (keys.workFolder && !AwaitWorkDrive(GivenFolder(*keys.workFolder, folders.program)))
+        return false;
 
     StartupSettings& settings = keys.settings;
     folders.work = SettleWorkFolder(keys.workFolder, folders.program);
@@ -227,6 +255,7 @@ void LoadStartupSettings(const StartupRequest& request)
 
     ChangeSettings([&](BaseConfigInfo& defaults) { DeriveSettingsFolders(defaults, folders.work); });
     CreateFixedFolders();
+    return true;
 }
 
 void TakeOverAutostartLists()

@@ -109,5 +109,6 @@ struct StartupRequest {
 
 /// Reads the command line and the key file, and creates the program's folders. Besides the start-up settings it sets
 /// the program folders, the folder defaults of the settings, the service and program modes, the trace level and the
-/// port switches. What cannot be read keeps its default. Once, on the GUI thread, before anything else.
-void LoadStartupSettings(const StartupRequest& request);
+/// port switches. What cannot be read keeps its default. False when the drive of the working folder is not there, and
+/// nobody waits for it any longer. Once, on the GUI thread, before anything else.
+bool LoadStartupSettings(const StartupRequest& request);

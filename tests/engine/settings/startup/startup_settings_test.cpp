@@ -1,6 +1,7 @@
 #include "engine/settings/startup/startup_settings.h"
 
 #include "common/files/crc_trailer.h"
+#include "common/files/files.h"
 #include "common/files/folders.h"
 #include "common/files/path_substitutions.h"
 #include "common/files/paths.h"
@@ -13,12 +14,16 @@
 #include "engine/settings/startup/instance_folders.h"
 #include "engine/settings/startup/program_paths.h"
 #include "engine/settings/startup/startup_keys.h"
+#include "support/mounted_drive.h"
 #include "support/scripted_prompts.h"
 #include "support/test_folder.h"
 
 #include <QDir>
 #include <QStandardPaths>
+#include <QThread>
 #include <gtest/gtest.h>
+
+#include <thread>
 
 namespace {
 
@@ -107,6 +112,28 @@ TEST_F(StartupFolders, FollowTheKeyFile)
     EXPECT_EQ(QDir(TestPath("Data")).entryList(QDir::Files), QStringList{"#autostart.service"}) << "not yet ours";
     TakeOverAutostartLists();
     EXPECT_EQ(QDir(TestPath("Data")).entryList(QDir::Files), QStringList{"#autostart.inf"});
+}
+
+TEST_F(StartupFolders, OfTheDriveThatIsMountedLaterAreAwaited)
+{
+    MountedDrive drive(TestPath("nas"));
+    if (!drive.IsAllowed())
+        GTEST_SKIP() << "needs the right to mount";
+    WriteTestFile(TestPath("nas/Data/program.cfg"), "ours");
+    ASSERT_TRUE(drive.Unmount() && drive.List());
+    const QByteArray keyFile = "#WORKDIR:\n" + TestPath("nas/Data").toUtf8();
+    WriteTestFile(program + "/#zelk.ini", keyFile);
+    prompts.cancelAtPercent = 0;
+    EXPECT_FALSE(LoadStartupSettings({.programFolder = program}));
+    EXPECT_TRUE(QDir(TestPath("nas")).isEmpty()) << "would count as in use without the drive";
+
+    prompts.cancelAtPercent.reset();
+    const std::jthread system([&] {
+        QThread::msleep(300);
+        drive.Mount();
+    });
+    Start(keyFile, {"-SERVICE"});
+    EXPECT_TRUE(FileExists(GetProgramFolders().work + "program.cfg"));
 }
 
 TEST_F(StartupFolders, UnwritableOnesAreReportedAndUsed)
