@@ -90,7 +90,8 @@ public:
     /// For a project whose drive or, in the service, whose devices come later than the program. A restart before that
     /// remembers it.
     void AwaitProject(const ResumedProject& project);
-    /// Starts those whose file and devices can be reached by now. The main tick calls it; it looks once a minute.
+    /// Starts those whose file and devices can be reached by now, also those of a list that comes late. The main tick
+    /// calls it; it looks once a minute.
     void StartAwaitedProjects();
     /// Notes the autostart in the message log, once in a run of the program, and shows that log.
     void AnnounceAutostart();
@@ -123,6 +124,7 @@ private:
     std::mutex m_resumeFileLock;
     std::vector<ResumedProject> m_awaitedProjects; ///< under that lock
     double m_lastLookForAwaited = 0;
+    QString m_awaitedList; ///< the list for the start of the program; its drive may come later
 };
 
 DAManager& TheDAManager();

@@ -346,6 +346,8 @@ void DAManager::AutoStartProjectList()
         WriteJournal("The project list is missing: " + start.projectListFile);
         AddDeviceMessage(MessageKind::ProjectLoadError, start.projectListFile);
         Connected<MessageLogWindow>().Show();
+        if (start.startProjectList && IsAway(GetFileDirectory(start.projectListFile)))
+            m_awaitedList = start.projectListFile;
         return;
     }
     if (answer == AutostartAnswer::NotAsked && start.startProjectList && IsDataAcquisitionServer() &&

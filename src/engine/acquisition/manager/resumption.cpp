@@ -476,6 +476,13 @@ void DAManager::StartAwaitedProjects()
     if (!isLookDue)
         return;
     m_lastLookForAwaited = GetPerformanceSeconds();
+    // One that was chosen meanwhile is for the next start of the program.
+    const QString list = Settings()->start.projectListFile;
+    if (!list.isEmpty() && list == m_awaitedList && IsAnswering(list) && FileExists(list) &&
+        CheckUserRight(Right::StartMeasurement)) {
+        m_awaitedList.clear();
+        AutoStartProjectList();
+    }
     if (!TheDeviceManagerSettings().projectMultiMode && !ProjectDocuments().empty())
         return;
     std::unique_lock lock(m_resumeFileLock);

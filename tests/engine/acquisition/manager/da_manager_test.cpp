@@ -464,6 +464,28 @@ TEST_F(Manager, AListOfTheAutostartThatIsMissingOrDamagedIsReported)
     EXPECT_EQ(Messages(MessageKind::ProjectLoadError), QStringList({list, list}));
 }
 
+TEST_F(Manager, AListOfTheAutostartWhoseDriveComesLaterIsStartedThen)
+{
+    const QString plant = SaveProjectOn(first, "Plant");
+    ChangeSettings([](BaseConfigInfo& settings) {
+        settings.start.loadProjectList = settings.start.startProjectList = true;
+        settings.start.projectListFile = TestPath("nas/All.prl");
+    });
+    manager.AutoStartProjectList();
+    ASSERT_TRUE(QDir().mkdir(TestPath("nas")) && (ProjectList{{{plant}}, TestPath("nas/All.prl")}.Save()));
+    const auto lookWith = [&](const char* list) {
+        ChangeSettings([&](BaseConfigInfo& settings) { settings.start.projectListFile = TestPath(list); });
+        clock.Advance(61);
+        manager.StartAwaitedProjects();
+        return TheEngine().GetProjectCount();
+    };
+    ASSERT_TRUE((ProjectList{{{plant}}, TestPath("New.prl")}.Save()));
+    EXPECT_EQ(lookWith("New.prl"), 0) << "it is for the next start of the program";
+    EXPECT_EQ(lookWith("nas/All.prl"), 1);
+    manager.RemoveProject(*FindLoadedProject(plant));
+    EXPECT_EQ(lookWith("nas/All.prl"), 0) << "somebody has stopped it";
+}
+
 TEST_F(Manager, AClientOnlyOpensTheProjectsOfAList)
 {
     const QString plant = SaveProjectOn(first, "Plant");
