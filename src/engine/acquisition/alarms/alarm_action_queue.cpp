@@ -1,6 +1,7 @@
 #include "engine/acquisition/alarms/alarm_action_queue.h"
 
 #include "common/connector.h"
+#include "common/files/lost_drives.h"
 #include "common/files/paths.h"
 #include "common/format.h"
 #include "common/log/guarded.h"
@@ -15,6 +16,7 @@
 #include "engine/project/queues/command_queue.h"
 #include "engine/project/queues/script_queue.h"
 #include "engine/project/runtime/outputs.h"
+#include "engine/project/scripts/project_scripts.h"
 #include "engine/settings/messages/messages.h"
 #include "engine/settings/program/settings.h"
 #include "platform/process.h"
@@ -130,12 +132,21 @@ bool BelongTogether(const AlarmActionInfo& first, const AlarmActionInfo& second)
            scriptForBoth(first) == scriptForBoth(second);
 }
 
+/// A start after a power cut leaves out a script whose drive is there later than the measurement.
+QString CodeOf(const AlarmActionInfo& action, const CProject* project)
+{
+    const bool isLeftOut = action.script.isNull() && project && !project->IsRemoteView();
+    return isLeftOut && IsAnswering(action.text) ? LoadScriptFile(action.text, true).value_or(QString())
+                                                 : action.script;
+}
+
 int StartScript(const AlarmActionInfo& action, const QString& lines)
 {
-    return TheScriptQueue().EnqueueScript({.code = action.script,
+    const std::shared_ptr<CProject> project = FindProject(action.projectGuid);
+    return TheScriptQueue().EnqueueScript({.code = CodeOf(action, project.get()),
                                            .fileName = GetFileNameOfPath(action.text),
                                            .context = {.kind = ScriptKind::AlarmAction,
-                                                       .project = FindProject(action.projectGuid),
+                                                       .project = project,
                                                        .projectGuid = action.projectGuid,
                                                        .runValue = static_cast<int>(action.eventKind),
                                                        .argument = lines}});

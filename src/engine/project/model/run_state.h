@@ -62,7 +62,8 @@ struct ScriptRunState {
     bool beforeScanFired = false;     ///< cleared after every scan
     std::atomic<bool> running{false}; ///< an "Each scan" or "Before scan" script is queued or runs
     bool overflowReported = false;
-    bool errorReported = false; ///< further errors of those two events stay silent
+    bool errorReported = false;      ///< further errors of those two events stay silent
+    std::atomic<double> nextLook{0}; ///< for a script that the start has left out
 };
 
 /// How a device has answered a scan.

@@ -5,6 +5,7 @@
 #include "common/files/file_content.h"
 #include "common/files/files.h"
 #include "common/files/folders.h"
+#include "common/files/lost_drives.h"
 #include "common/files/paths.h"
 #include "common/format.h"
 #include "common/log/log.h"
@@ -76,6 +77,9 @@ bool RunsOnThisSide(ScriptEvent event, ScriptMode mode, bool serverSide)
     return mode != ScriptMode::Server && !(mode == ScriptMode::Standard && IsMeasurementEvent(event));
 }
 
+/// The file time of a script that a start has left out.
+constexpr TimeValue AwaitedScript = -1;
+
 struct LoadedScript {
     QString text;
     TimeValue fileTime = 0;
@@ -84,18 +88,26 @@ struct LoadedScript {
 bool LoadFile(const QString& path, bool quiet, QStringList* missing, LoadedScript& script)
 {
     const std::optional<QString> text = LoadScriptFile(path, quiet || missing);
-    if (text)
+    if (text) {
         script = {*text, GetFileTimeValue(path)};
-    else if (missing)
+    } else if (missing) {
         missing->append(path);
-    else
+        script.fileTime = AwaitedScript;
+    } else {
         SetLastDeviceError(Format(text::CannotLoadScript, path));
+    }
     return text || missing;
 }
 
 bool IsScanEvent(ScriptEvent event)
 {
     return event == ScriptEvent::EachScan || event == ScriptEvent::BeforeScan;
+}
+
+/// Comes again and again, without anybody's doing.
+bool IsRepeated(ScriptEvent event)
+{
+    return IsScanEvent(event) || event == ScriptEvent::Scheduler;
 }
 
 bool IsBeforeScanDue(CProject& project)
@@ -206,8 +218,8 @@ bool ProjectScripts::PrepareScripts(CProject& project, bool quiet, MissingScript
 
 bool ProjectScripts::CallScriptEvent(CProject& project, ScriptEvent event, const ScriptEventOptions& options)
 {
-    if (!project.settings.automation.scripts[event].enabled || LoadedText(project, event).isNull() ||
-        !IsDue(project, event))
+    if (!project.settings.automation.scripts[event].enabled ||
+        (LoadedText(project, event).isNull() && !LoadLate(project, event)) || !IsDue(project, event))
         return false;
     if (IsScanEvent(event) && project.run.scripts.running) {
         ReportOverflow(project);
@@ -216,6 +228,25 @@ bool ProjectScripts::CallScriptEvent(CProject& project, ScriptEvent event, const
     if (event == ScriptEvent::EachScan && IsMasterControlOn())
         ReloadWhenChanged(project, event);
     return Enqueue(project, event, options);
+}
+
+/// After a power cut the drive with the script may be there later than the measurement.
+bool ProjectScripts::LoadLate(CProject& project, ScriptEvent event)
+{
+    constexpr double LookSeconds = 10;
+    ScriptEventEntry& entry = project.settings.automation.scripts[event];
+    std::atomic<double>& nextLook = project.run.scripts.nextLook;
+    const double now = GetPerformanceSeconds();
+    if (entry.fileTime != AwaitedScript || (IsRepeated(event) && now < nextLook))
+        return false;
+    nextLook = now + LookSeconds;
+    if (!IsAnswering(entry.file) || !FileExists(entry.file))
+        return false;
+    const std::optional<QString> text = LoadScriptFile(entry.file, true);
+    const std::scoped_lock lock(m_textLock);
+    entry.fileTime = GetFileTimeValue(entry.file);
+    entry.script = text.value_or(QString());
+    return text.has_value();
 }
 
 bool ProjectScripts::IsDue(CProject& project, ScriptEvent event)
@@ -254,7 +285,6 @@ bool ProjectScripts::Enqueue(CProject& project, ScriptEvent event, const ScriptE
 {
     if (!HasScriptEngine())
         return false;
-    const bool isUnasked = IsScanEvent(event) || event == ScriptEvent::Scheduler;
     ScriptInfo script{.code = LoadedText(project, event),
                       .fileName = GetFileNameOfPath(project.settings.automation.scripts[event].file),
                       .context = {.kind = ScriptKindOf(event),
@@ -262,7 +292,7 @@ bool ProjectScripts::Enqueue(CProject& project, ScriptEvent event, const ScriptE
                                   .projectGuid = project.settings.guid,
                                   .runValue = options.argument.value_or(0),
                                   .awaited = options.waitForScripts,
-                                  .askedBy = isUnasked ? AskedBy::Program : AskedBy::User}};
+                                  .askedBy = IsRepeated(event) ? AskedBy::Program : AskedBy::User}};
     if (options.readsSavedData) {
         script.saveMark = TheSaveManager().SaveMark();
         script.saveWaitStart = GetPerformanceSeconds();

@@ -28,6 +28,7 @@ public:
 private:
     /// With `missing`, it gets the files that cannot be loaded, and the others are loaded.
     bool Load(CProject& project, bool quiet, QStringList* missing);
+    bool LoadLate(CProject& project, ScriptEvent event);
     bool IsDue(CProject& project, ScriptEvent event);
     void ReloadWhenChanged(CProject& project, ScriptEvent event);
     bool Enqueue(CProject& project, ScriptEvent event, const ScriptEventOptions& options);

@@ -195,6 +195,17 @@ TEST_F(AlarmActions, ScriptLinesThatComeDuringARunGetTheNextRun)
     EXPECT_EQ(queue.Count(), 0u);
 }
 
+TEST_F(AlarmActions, AScriptThatTheStartHasLeftOutRunsOnceItIsThere)
+{
+    Use(ALARM_ACTION_SCRIPT, TestPath("horn.vbs"), ScriptAtAlarmStart);
+    WriteTestFile(TestPath("horn.vbs"), "horn");
+    rig.Scan(0, {2, 0});
+    queue.RunCycle();
+    QString code;
+    TheScriptQueue().RunNext([&](ScriptInfo& script) { code = script.code; });
+    EXPECT_EQ(code, "horn\r\n");
+}
+
 /// One script for start and end, or one for each.
 class AlarmScripts : public AlarmActions, public testing::WithParamInterface<bool> {};
 

@@ -72,6 +72,20 @@ TEST_F(ProjectScriptEvents, LoadingIsAllOrNothingAndHeedsTheSide)
     EXPECT_TRUE(scripts[EachScan].script.isNull());
 }
 
+TEST_F(ProjectScriptEvents, OneThatAStartHasLeftOutRunsOnceItsDriveIsThere)
+{
+    TestClock clock;
+    const QString late = TestPath("drive/event.vbs");
+    Attach(EachScan, late);
+    Attach(AutoFileCompleted, late);
+    ASSERT_TRUE(host.PrepareScripts(*project, true, MissingScripts::LeaveOut));
+    EXPECT_FALSE(CallAndRun(EachScan));
+    ASSERT_TRUE(QDir().mkpath(TestPath("drive")) && QFile::copy(file, late));
+    clock.Advance(11);
+    EXPECT_TRUE(CallAndRun(EachScan));
+    EXPECT_TRUE(CallAndRun(AutoFileCompleted));
+}
+
 TEST_F(ProjectScriptEvents, AViewRunsNoFileThatItsServerMayHaveSent)
 {
     ProgramFolders folders;
