@@ -239,10 +239,15 @@ bool CEnumPrinters::SavePrinterConfig(const PrinterSettings& settings)
            section.WriteInt(SourceValue, settings.defaultSource);
 }
 
+QString CEnumPrinters::SavedPrinterName()
+{
+    return ProfileSection(SectionName).ReadText(NameValue);
+}
+
 QString CEnumPrinters::RestorePrinterConfig(PrinterSettings& settings) const
 {
     const ProfileSection section(SectionName);
-    const QString name = section.ReadText(NameValue);
+    const QString name = SavedPrinterName();
     const QString driver = section.ReadText(DriverValue);
     const QString port = section.ReadText(PortValue);
     if (driver.isEmpty() || port.isEmpty() || !IsPrinterInstalled(name) || !SetNewPrinter(settings, name, driver, port))

@@ -78,6 +78,8 @@ public:
 
     /// Writes the profile section "PrinterConfig"; false when no printer is chosen or the profile cannot be written.
     static bool SavePrinterConfig(const PrinterSettings& settings);
+    /// Empty before the first setup.
+    static QString SavedPrinterName();
     /// Returns the restored printer's name, or an empty text and changes nothing.
     QString RestorePrinterConfig(PrinterSettings& settings) const;
 

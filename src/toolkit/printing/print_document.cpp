@@ -143,8 +143,7 @@ bool PrintDocument(const DocumentSetup& setup, const std::function<bool(QPagedPa
         if (answer != REQ_YES || !CanMakePrinter())
             return false;
     }
-    if (!printers.AreKnown())
-        printers.RestorePrinterSettings();
+    printers.LookForDefaultPrinter();
     const auto restore = qScopeGuard([&printers] { printers.SelectDefaultPrinter(); });
     if (unattended && !ChoosePrinter(setup))
         return false;

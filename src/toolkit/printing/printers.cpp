@@ -96,6 +96,12 @@ void Printers::RestorePrinterSettings()
     SelectDefaultPrinter();
 }
 
+void Printers::LookForDefaultPrinter()
+{
+    if (!AreKnown() || (m_default.name.isEmpty() && !CEnumPrinters::SavedPrinterName().isEmpty()))
+        RestorePrinterSettings();
+}
+
 void Printers::SavePrinterSettings()
 {
     if (!ApplicationPrinter().name.isEmpty())
@@ -155,6 +161,7 @@ void Printers::DoPrinterSetup(QWidget* parent)
     if (!CanMakePrinter())
         return;
     RefreshPrinterList();
+    LookForDefaultPrinter();
     QPrinter printer;
     ApplicationPrinter().ApplyTo(printer);
     QPrintDialog dialog(&printer, parent);

@@ -12,6 +12,8 @@ class Printers {
 public:
     /// Start-up, in a service the first printout, and exit.
     void RestorePrinterSettings();
+    /// Again, while the printer of the last setup is missing: one in the network may appear later than the program.
+    void LookForDefaultPrinter();
     void SavePrinterSettings();
 
     void RefreshPrinterList();

@@ -96,6 +96,20 @@ TEST(AutomaticPrintout, GoesToItsOwnPrinterAlsoWhenTheServerNamesThatLate)
     EXPECT_EQ(printers.documents.at(0).printer, "Lab");
 }
 
+TEST(AutomaticPrintout, GoesToTheChosenPrinterThatAppearsAfterTheStart)
+{
+    PdfPrinters printers;
+    ASSERT_TRUE(CEnumPrinters::SavePrinterConfig({"Lab", "winspool", "CUPS"}));
+    const std::vector<PrinterEntry> all = std::exchange(printers.installed, {{printers.installed[0]}});
+    ThePrinters().RestorePrinterSettings();
+    printers.installed = all;
+    GridInfo table{.columns = {{"Head", 20}}};
+    table.AddRow({"first"});
+    GridSheetContent content({table});
+    EXPECT_TRUE(PrintDocument({.name = "Rows", .printer = ""}, content, {}));
+    EXPECT_EQ(printers.documents.at(0).printer, "Lab");
+}
+
 TEST_F(PrintedDocument, SaysWhyItFailed)
 {
     struct TooLarge : PageContent {
