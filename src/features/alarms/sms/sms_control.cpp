@@ -33,25 +33,13 @@ std::optional<int> FindModemLine(const std::vector<TAPILineInfo>& lines, const Q
 
 bool SMSControl::Init(bool showErrors)
 {
-    if (UsesGsmModem(Settings()->sms))
-        return true;
-    std::unique_lock lock(m_linesMutex);
-    if (m_lines)
-        return true;
-    lock.unlock(); // a message may be shown
-    auto lines = TapiInitialize(showErrors);
-    lock.lock();
-    m_lines = std::move(lines);
-    return m_lines.has_value();
+    return UsesGsmModem(Settings()->sms) || TapiInitialize(showErrors);
 }
 
 void SMSControl::Shutdown()
 {
-    if (TheEngine().GetProjectCount() > 0)
-        return;
-    std::scoped_lock lock(m_linesMutex);
-    m_lines.reset();
-    TheNotificationStatus().sms = SmsState::Idle;
+    if (TheEngine().GetProjectCount() == 0)
+        TheNotificationStatus().sms = SmsState::Idle;
 }
 
 std::optional<SmsOutcome> SMSControl::HandleAlarmAction(AlarmActionInfo& action, int)
@@ -91,10 +79,9 @@ std::unique_ptr<SmsTransfer> SMSControl::BeginTransfer(AlarmActionInfo& action)
         m_chains.Begin(action);
         return std::make_unique<GsmTransfer>(settings);
     }
-    // The settings or the project's actions may have changed since it started.
-    Init(false);
-    std::scoped_lock lock(m_linesMutex);
-    return m_lines ? std::make_unique<LineTransfer>(settings, FindModemLine(*m_lines, settings.modem)) : nullptr;
+    // One on USB may have come since the project started.
+    const auto lines = TapiInitialize(false);
+    return lines ? std::make_unique<LineTransfer>(settings, FindModemLine(*lines, settings.modem)) : nullptr;
 }
 
 /// A service reads the replies to its own chains. Its companion would take them away from it.

@@ -6,14 +6,13 @@
 #include "features/alarms/sms/sms_transfer.h"
 
 #include <memory>
-#include <mutex>
 
 /// The SMS sender. The modem serves one SMS at a time, and between them the reading of replies once a minute.
 /// `Init` and `Shutdown`: any thread. The rest: the alarm action thread.
 class SMSControl final : public SmsSender {
 public:
     bool Init(bool showErrors) override;
-    /// Does nothing while a project runs, since it may still need the modem.
+    /// Does nothing while a project runs.
     void Shutdown() override;
     std::optional<SmsOutcome> HandleAlarmAction(AlarmActionInfo& action, int queueIndex) override;
     bool Poll() override;
@@ -24,11 +23,8 @@ private:
     static bool ReceivesReplies();
     bool IsReadingDue() const;
     std::optional<SmsOutcome> Advance(AlarmActionInfo& action);
-    /// Null when the service centre is to be dialled and `Init` has not succeeded.
+    /// Null when the service centre is to be dialled and no modem is set up.
     std::unique_ptr<SmsTransfer> BeginTransfer(AlarmActionInfo& action);
-
-    std::mutex m_linesMutex;
-    std::optional<std::vector<TAPILineInfo>> m_lines;
 
     std::unique_ptr<SmsTransfer> m_transfer;
     std::optional<SmsReading> m_reading;

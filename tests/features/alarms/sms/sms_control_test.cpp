@@ -297,6 +297,17 @@ TEST_F(Sms, ABusyLineAndARefusalEachCostATry)
     EXPECT_EQ(log, (QStringList{"2 |", "1 |Code: 2"}));
 }
 
+TEST_F(Sms, AModemThatIsPluggedInAfterTheStartOfAProjectIsUsed)
+{
+    UseServiceCentre(SmsProtocol::Tap);
+    const QString device = platform::SerialDevicePath(2);
+    platform::SetSerialDevicePath(2, "/dev/null/unplugged");
+    EXPECT_TRUE(Connected<SmsSender>().Init(false));
+    platform::SetSerialDevicePath(2, device);
+    Queue({"111"});
+    EXPECT_TRUE(TakeCall());
+}
+
 TEST_F(Sms, OnlyTheWholeWordIsASuccessOfTap)
 {
     UseServiceCentre(SmsProtocol::Tap);
