@@ -25,11 +25,6 @@ QString UpperCaseWithUmlauts(QString text)
     return text;
 }
 
-QByteArray OemUmlautsToAnsi(QByteArray bytes)
-{
-    return bytes.replace('\x8E', '\xC4').replace('\x99', '\xD6').replace('\x9A', '\xDC').replace('\xF8', '\xB0');
-}
-
 QString BlankControlChars(QString text)
 {
     for (qsizetype index = 0; index < text.size(); ++index) {

@@ -2,7 +2,6 @@
 
 // Character classes and character sets. Any thread.
 
-#include <QByteArray>
 #include <QString>
 
 // The classes of the C locale, whatever the user's, and safe for bytes above 127.
@@ -31,5 +30,3 @@ void RemoveControlChars(QString& text);
 [[nodiscard]] QString BlankControlChars(QString text);
 /// Changes ASCII letters and the three umlauts, nothing else.
 [[nodiscard]] QString UpperCaseWithUmlauts(QString text);
-/// Turns the DOS codes of the capital umlauts and the degree sign into those of the code page.
-[[nodiscard]] QByteArray OemUmlautsToAnsi(QByteArray bytes);

@@ -5,7 +5,6 @@
 #include "common/files/paths.h"
 #include "common/files/text_cursor.h"
 #include "common/numbers/number_scanner.h"
-#include "common/strings/characters.h"
 #include "common/strings/stored_text.h"
 #include "common/system/program_folders.h"
 #include "common/time/locale_settings.h"
@@ -89,13 +88,8 @@ QByteArray ApplyExportSeparator(const ExportSettings& settings, QByteArray text)
     return text.replace(';', GetExportSeparator(settings));
 }
 
-QByteArray ApplyExportCharset(const ExportSettings& settings, QByteArray text)
-{
-    return settings.type == ExportType::TabSeparated ? OemUmlautsToAnsi(std::move(text)) : text;
-}
-
 QByteArray FormatExportLine(const ExportSettings& settings, QByteArray text)
 {
     text.replace('.', GetExportDecimalPoint(settings));
-    return ApplyExportSeparator(settings, ApplyExportCharset(settings, std::move(text)));
+    return ApplyExportSeparator(settings, std::move(text));
 }

@@ -90,6 +90,5 @@ char GetExportDecimalPoint(const ExportSettings& settings);
 
 // These take code-page text with ';' between the columns and '.' in the numbers.
 [[nodiscard]] QByteArray ApplyExportSeparator(const ExportSettings& settings, QByteArray text);
-[[nodiscard]] QByteArray ApplyExportCharset(const ExportSettings& settings, QByteArray text);
-/// Decimal point, characters and separator.
+/// Decimal point and separator.
 [[nodiscard]] QByteArray FormatExportLine(const ExportSettings& settings, QByteArray text);

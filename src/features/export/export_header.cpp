@@ -56,9 +56,11 @@ private:
     using Cell = std::function<QByteArray(const Channel&)>;
 
     bool InColumns() const { return m_settings.headerLayout == ExportHeaderLayout::Columns; }
-    QByteArray Charset(const QString& text) const { return ApplyExportCharset(m_settings, ToStoredText(text)); }
     QByteArray Number(const QByteArray& text) const { return FormatExportLine(m_settings, text); }
-    void SeparatedLine(const QByteArray& line) { m_out += ApplyExportSeparator(m_settings, line) + LineEnd; }
+    void LabelledLine(const QString& label, const QByteArray& cell)
+    {
+        m_out += ToStoredText(label) + m_separator + cell + LineEnd;
+    }
 
     void WriteEvents()
     {
@@ -72,23 +74,22 @@ private:
     {
         const std::vector<LabelledText> fields = ProjectInfoFields(m_project);
         for (const LabelledText& field : fields)
-            SeparatedLine(ToStoredText(field.label) + ":;" + Charset(field.text));
+            LabelledLine(field.label + u':', ToStoredText(field.text));
         if (!fields.empty())
             m_out += LineEnd;
         for (const QString& line : ProjectInfoLines(m_project))
-            m_out += Charset(line) + LineEnd;
+            m_out += ToStoredText(line) + LineEnd;
     }
 
     void WriteBatch(const BatchTexts& batch)
     {
         for (const LabelledText& field : batch.fields) {
             const bool isName = &field == &batch.fields.front();
-            SeparatedLine(ToStoredText(field.label) + ';' +
-                          (isName ? ToStoredText(field.text) : QuoteCell(field.text)));
+            LabelledLine(field.label, isName ? ToStoredText(field.text) : QuoteCell(field.text));
         }
         for (const LabelledText& identifier : batch.identifiers) {
             if (!identifier.label.isEmpty() || !identifier.text.isEmpty())
-                SeparatedLine(ToStoredText(identifier.label) + ';' + QuoteCell(identifier.text));
+                LabelledLine(identifier.label, QuoteCell(identifier.text));
         }
         if (!batch.signatures.empty())
             m_out += LineEnd;
@@ -96,7 +97,7 @@ private:
             QByteArray line = FormatStored("%s;%s", signature.title, signature.state);
             if (!signature.time.isEmpty())
                 line += FormatStored(";\"%s\";%s", signature.time, signature.particulars);
-            SeparatedLine(line);
+            m_out += ApplyExportSeparator(m_settings, line) + LineEnd;
         }
         m_out += LineEnd;
     }
@@ -145,7 +146,7 @@ private:
     {
         WriteLine(text::GridZeroCorrection, [this](const Channel& channel) {
             const std::optional<QString> value = ReferenceValueText(channel);
-            return Number(value ? ToStoredText(*value) : InvalidCellText(m_settings));
+            return value ? Number(ToStoredText(*value)) : InvalidCellText(m_settings);
         });
         WriteExportRowLabel(text::ZeroOffsetType);
         WriteCells([this](const Channel& channel) { return Number(ToStoredText(ZeroModeText(channel))); });
@@ -155,7 +156,7 @@ private:
 
     void WriteTexts(const PromptText& label, const std::function<QString(const Channel&)>& textOf)
     {
-        WriteLine(label, [&](const Channel& c) { return ApplyExportCharset(m_settings, TextCell(textOf(c))); });
+        WriteLine(label, [&](const Channel& c) { return TextCell(textOf(c)); });
     }
 
     void WriteLine(const PromptText& label, const Cell& cell, bool alwaysSeparated = false)
@@ -188,12 +189,13 @@ private:
                                                                                  : 0);
             return;
         }
-        QByteArray cells = index < ExportIndex::None ? QuoteCell(label) : QByteArray();
+        const QByteArray emptyCell = m_separator + QByteArray("\"\"");
+        if (index < ExportIndex::None)
+            m_out += QuoteCell(label);
         if (index == ExportIndex::DateAndTime)
-            cells += ";\"\"";
+            m_out += emptyCell;
         if (m_settings.events)
-            cells += ";\"\"";
-        m_out += Number(cells);
+            m_out += emptyCell;
     }
 
     CProject& m_project;
@@ -232,8 +234,12 @@ QByteArray QuoteCell(const QString& text)
 
 QByteArray InvalidCellText(const ExportSettings& settings)
 {
-    return settings.invalidOutput == InvalidDataOutput::Value ? FormatStored("%g", settings.invalidValue)
-                                                              : ToStoredText(settings.invalidText);
+    const QByteArray text = settings.invalidOutput == InvalidDataOutput::Value
+                                ? FormatStored("%g", settings.invalidValue)
+                                : ToStoredText(settings.invalidText);
+    bool isNumber = false; // also as a text, beside the other numbers
+    text.toDouble(&isNumber);
+    return isNumber ? FormatExportLine(settings, text) : text;
 }
 
 std::vector<LabelledText> ProjectInfoFields(const CProject& project)

@@ -34,7 +34,7 @@ std::string_view View(const QByteArray& bytes)
 TextExport::TextExport(CProject& project, const ExportJob& job, const QString& file)
     : m_project(project), m_job(job), m_path(file), m_rows(project, job), m_timeText(project),
       m_separator(GetExportSeparator(job.settings)), m_decimalPoint(GetExportDecimalPoint(job.settings)),
-      m_invalidCell(FormatExportLine(job.settings, ' ' + InvalidCellText(job.settings)))
+      m_invalidCell(' ' + InvalidCellText(job.settings))
 {
     WriteTrace(Format("Export3: %s - %s", FormatDateTime(job.range.first), FormatDateTime(job.range.last)));
     if (!m_rows.HasData())

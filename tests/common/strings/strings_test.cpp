@@ -186,7 +186,6 @@ TEST(Characters, HandleGermanLetters)
     EXPECT_EQ(ToGsmAlphabet("äöüÄÖÜß°C"), "{|~[\\^\x1E?C");
     EXPECT_EQ(ToGsmAlphabet("12 µS_m³ 5$ é ò \x1A\x1B [x] Ω"), "12 uS\x11m3 5\x02 \x05 o    (x) \x15");
     EXPECT_EQ(ToGsmAlphabet("a@b"), QByteArray("a\0b", 3));
-    EXPECT_EQ(OemUmlautsToAnsi("\x99l \xF8"), "\xD6l \xB0");
 }
 
 TEST(Sms, DecodesAReceivedMessage)

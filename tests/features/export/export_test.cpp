@@ -16,6 +16,7 @@
 #include "features/export/limit_export.h"
 #include "features/export/text_export.h"
 #include "features/import/ascii_import.h"
+#include "platform/code_page.h"
 #include "platform/mounted_drives.h"
 #include "support/file_size_limit.h"
 #include "support/logged_messages.h"
@@ -123,6 +124,26 @@ TEST_F(Export, TypesTimeColumnsAndDecimalSeparators)
     };
     for (const auto& [settings, expected] : cases)
         EXPECT_EQ(Exported(settings), expected);
+}
+
+TEST_F(Export, TextsStayAsTheyWereTyped)
+{
+    TheLocaleSettings().decimalSeparator = ',';
+    Prepare();
+    Scan(Start, {{0, 1.5f}, Invalid});
+    Flush();
+    ProjectSettings& settings = project->settings;
+    settings.description.enterprise = "Sørensen; Žák";
+    settings.userColumns[0].name = "Inv.-Nr.";
+    settings.columns[static_cast<int>(ConfigColumn::User1)].visible = true;
+    project->channels[0].settings.tag = "Kølerum";
+    project->channels[1].settings.tag = "Hala š";
+    const ExportHeaderItems items{
+        .projectInfo = true, .number = false, .unit = false, .tag = true, .userColumns = true};
+    const QByteArray file = Exported({.index = ExportIndex::Time, .items = items, .invalidText = "k.A."});
+    EXPECT_EQ(FromCodePage(file), "Company:\tSørensen; Žák\r\n\r\n\"Tag\"\t\"Kølerum\"\t\"Hala š\"\r\n"
+                                  "\"Inv.-Nr.\"\t\"\"\t\"\"\r\n\"13:05:09\"\t1,5\t k.A.\r\n");
+    EXPECT_TRUE(Exported({.invalidText = "-99.9"}).endsWith("\t1,5\t -99,9\r\n"));
 }
 
 TEST_F(Export, ComesBackByATextImportWhateverItsSettings)

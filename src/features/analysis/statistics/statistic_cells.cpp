@@ -162,7 +162,7 @@ QByteArray FormatStatisticExport(const CProject& project, const MultiFramePrintJ
             if (column == Number)
                 out += QByteArray::number(channel->number);
             else if (const std::optional<QString> label = LabelOf(*channel, column))
-                out += separator + ApplyExportCharset(settings, Quoted(*label));
+                out += separator + Quoted(*label);
             else
                 out += separator + FormatExportLine(settings, ExportValue(job, *channel, column));
             if (IsExtreme(column))
