@@ -63,6 +63,7 @@ TEST_F(TextTokens, OfTheProjectAndItsChannels)
     Check({
         {"$PN/$co/$DATE", "Plant/Acme/24.12.2024"},
         {"$XYZ $PI(3", "Z (3"},
+        {"5 $ each, 7$/t, $PN", "5 $ each, 7$/t, Plant"},
         {"$PS|$PD", "17.05.2024 10:00:00|100h 01m 01s"},
         {"$PI3 $PI(3)$PI(0)$PI(101) $PIT(100)", "third third last"},
         {"$PX(2,3)|$PX(2)|$PX(2,5)|$PX2|$SN(1)$SN(2)", "c|a b c||a b c|S7"},
