@@ -27,6 +27,39 @@ bool MatchesLevel(QStringView level, const QString& pattern)
     return pattern == AnyLevel || pattern == level || WildcardMatch(level, pattern, true);
 }
 
+constexpr qsizetype LetterEscapeLength = 6;
+
+/// That of an escape such as "\u00FC". 0 for ASCII, which stays escaped, and for other text.
+char16_t LeadingEscapedLetter(QByteArrayView text)
+{
+    constexpr char16_t FirstBeyondAscii = 0x80;
+    if (!text.startsWith("\\u") || text.size() < LetterEscapeLength)
+        return 0;
+    const char16_t letter = text.first(LetterEscapeLength).sliced(2).toUShort(nullptr, 16);
+    return letter >= FirstBeyondAscii ? letter : 0;
+}
+
+/// Senders may escape the letters beyond ASCII, and write a slash as "\/".
+QByteArray WithPlainLetters(QByteArrayView text)
+{
+    QByteArray plain;
+    for (qsizetype mark = 0; (mark = text.indexOf('\\')) >= 0;) {
+        plain += text.first(mark);
+        text = text.sliced(mark);
+        QString letters;
+        for (; LeadingEscapedLetter(text) != 0; text = text.sliced(LetterEscapeLength))
+            letters += QChar(LeadingEscapedLetter(text));
+        if (!letters.isEmpty()) {
+            plain += letters.toUtf8();
+            continue;
+        }
+        const QByteArrayView escape = text.first(std::min<qsizetype>(2, text.size()));
+        plain += escape == "\\/" ? QByteArrayView("/") : escape;
+        text = text.sliced(escape.size());
+    }
+    return plain.append(text);
+}
+
 bool EndsValue(char character)
 {
     return QByteArrayView(",\r\n}]").contains(character) || character == '\0';
@@ -234,13 +267,18 @@ PayloadItem::PayloadItem(const QString& item)
     }
     constexpr QChar SlashOfName = QChar::ObjectReplacementCharacter;
     for (QString key : SplitString(path.replace("//", SlashOfName), Separator))
-        m_quotedKeys += '"' + key.replace(SlashOfName, Separator).toUtf8() + '"';
+        m_quotedKeys += '"' + WithPlainLetters(key.replace(SlashOfName, Separator).toUtf8()) + '"';
+    m_mayBeEscaped = std::ranges::any_of(m_quotedKeys.join(),
+                                         [](char c) { return c == Separator || static_cast<signed char>(c) < 0; });
 }
 
 std::optional<DeviceScanValue> PayloadItem::FindValue(QByteArrayView payload) const
 {
     if (m_quotedKeys.isEmpty())
         return std::nullopt;
+    const QByteArray plain = m_mayBeEscaped ? WithPlainLetters(payload) : QByteArray();
+    if (m_mayBeEscaped)
+        payload = plain;
     const qsizetype position = KeySearch(payload).FindValue(0, payload.size(), m_quotedKeys);
     if (position < 0)
         return std::nullopt;

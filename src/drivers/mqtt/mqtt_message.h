@@ -37,4 +37,5 @@ private:
 
     QByteArrayList m_quotedKeys;
     std::optional<QByteArray> m_quantity;
+    bool m_mayBeEscaped = false; ///< Other keys need no copy of the payload.
 };
