@@ -34,6 +34,11 @@ TEST_F(WebPages, TextElementsAreReplacedOnceAndEscaped)
         {"$cv(1;)$CU(1;Other)", "N/AN/A"},
         {"$CT(1;)|$CU(1;)|$CC(1;)", "x&#36;CT(1;)|\xC2\xB0"
                                     "C|&lt;b&gt;&#39;&quot;"},
+        {"\xD6l $CU(1;)", "\xD6l &#176;C"},
+        {"<meta charset=iso-8859-1>$CU(1;)", "<meta charset=iso-8859-1>&#176;C"},
+        {"<body>$CU(1;)", "<body>&#176;C"},
+        {"<meta charset=\"UTF-8\"><body>\xE4$CU(1;)", "<meta charset=\"UTF-8\"><body>\xE4\xC2\xB0"
+                                                      "C"},
         {"$CO(1;)$CO(7;)", "#0102AB#000000"},
         {"$T(1,)", live("00:00:00")},
         {"$T(0,Plant)", live("N/A")},

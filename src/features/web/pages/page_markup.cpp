@@ -32,7 +32,18 @@ QString ToPageText(const QString& text)
         const bool special = character < u' ' || QStringView(u"'`\\$").contains(character);
         escaped += special ? Format("&#%d;", character.unicode()) : QString(character);
     }
-    return QString::fromLatin1(escaped.toUtf8());
+    return escaped;
+}
+
+/// Browsers take a whole page without a mark for one in code page 1252. Others are in UTF-8, or ASCII that a script may
+/// put into such a page.
+bool IsInOtherCharset(const QByteArray& page)
+{
+    static const QRegularExpression utf8Mark(R"(^\xEF\xBB\xBF|<meta[^>]*charset\s*=\s*["']?utf)",
+                                             QRegularExpression::CaseInsensitiveOption);
+    const QByteArray text = page.toLower();
+    return !QString::fromLatin1(page).contains(utf8Mark) &&
+           (!page.isValidUtf8() || text.contains("charset=") || text.contains("<body"));
 }
 
 /// An image tag without its closing bracket.
@@ -84,7 +95,7 @@ public:
 
 class MarkupScanner {
 public:
-    explicit MarkupScanner(const WebUser& user) : m_user(user) {}
+    MarkupScanner(const WebUser& user, bool isInOtherCharset) : m_user(user), m_isInOtherCharset(isInOtherCharset) {}
 
     /// Appends the text with its elements replaced. What replaces an element is not looked at again.
     void Scan(QStringView text, bool withTags = true)
@@ -168,9 +179,22 @@ private:
         return FindWebProject(FromBrowserText(key.toLatin1()), ProjectScope::Open, m_user);
     }
 
+    void AddText(const QString& text)
+    {
+        constexpr uint FirstBeyondAscii = 0x80;
+        if (!m_isInOtherCharset) {
+            page += QString::fromLatin1(text.toUtf8());
+            return;
+        }
+        for (const uint letter : text.toUcs4())
+            page += Format(letter < FirstBeyondAscii ? "%c" : "&#%d;", letter);
+    }
+
     void AddLiveText(int code, const QString& key, const std::optional<QString>& value)
     {
-        page += Format("<nobr id=zelktext%d>%s</nobr>", items.size(), value ? ToPageText(*value) : m_notAvailable);
+        page += Format("<nobr id=zelktext%d>", items.size());
+        AddText(value ? ToPageText(*value) : m_notAvailable);
+        page += "</nobr>";
         items.push_back({code, key.isEmpty() ? CurrentProjectKey : key});
     }
 
@@ -185,13 +209,13 @@ private:
         if (what == u'O')
             page += ColorToHtml(channel ? channel->settings.color : 0);
         else if (channel && what == u'U')
-            page += ToPageText(channel->settings.unit);
+            AddText(ToPageText(channel->settings.unit));
         else if (channel && what == u'T')
-            page += ToPageText(channel->settings.tag);
+            AddText(ToPageText(channel->settings.tag));
         else if (channel && what == u'C')
-            page += ToPageText(channel->settings.comment);
+            AddText(ToPageText(channel->settings.comment));
         else
-            page += m_notAvailable;
+            AddText(m_notAvailable);
     }
 
     bool AddTimeCounter(const QString& key)
@@ -244,14 +268,15 @@ private:
 
     const WebUser& m_user;
     /// The administrator's own, which may be HTML.
-    const QString m_notAvailable = QString::fromLatin1(Settings()->web.notAvailableText.toUtf8());
+    const QString m_notAvailable = Settings()->web.notAvailableText;
+    const bool m_isInOtherCharset;
 };
 
 } // namespace
 
 QByteArray ProcessPageMarkup(const QByteArray& page, const WebUser& user, Polling polling)
 {
-    MarkupScanner scanner(user);
+    MarkupScanner scanner(user, IsInOtherCharset(page));
     scanner.Scan(QString::fromLatin1(QByteArrayView(page)));
     if (scanner.hasButtons)
         InsertButtonScript(scanner.page);
