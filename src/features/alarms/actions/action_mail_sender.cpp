@@ -23,10 +23,14 @@ constexpr int LongestLoggedBody = 500;
 constexpr std::size_t MostSeparateMails = 20;
 constexpr qsizetype LongestJoinedBody = 200'000;
 
-/// Other letters need a mail that names its character set.
-bool IsAscii(const QString& text)
+/// Other letters need a mail that names its character set. Longer lines are refused by some servers, and broken by
+/// others, even within a number.
+bool CanGoAsItIs(const QString& text)
 {
-    return std::ranges::all_of(text, [](QChar c) { return c.unicode() < 0x80; });
+    constexpr qsizetype LongestLine = 998;
+    return std::ranges::all_of(text, [](QChar c) { return c.unicode() < 0x80; }) &&
+           std::ranges::all_of(QStringView(text).split(u'\n'),
+                               [](QStringView line) { return line.size() <= LongestLine; });
 }
 
 bool HoldsNoAddress(QString entry)
@@ -332,7 +336,7 @@ void ActionMailSender::NoteRefusal(Job& job, const QString& recipient)
 bool ActionMailSender::SendContent(const AAMEmailInfo& mail, const QString& recipient)
 {
     const MailFormat format = mail.html ? MailFormat::Html : MailFormat::Plain;
-    if (mail.attachments.isEmpty() && IsAscii(mail.subject) && IsAscii(mail.body))
+    if (mail.attachments.isEmpty() && CanGoAsItIs(mail.subject) && CanGoAsItIs(mail.body))
         return m_client.SendData(mail.subject, mail.body, format);
 
     CMIMEMessage message;

@@ -193,6 +193,12 @@ TEST_F(Actions, AMailInAnyScriptArrivesReadable)
     const QByteArray mail = server.NextMail().content;
     EXPECT_TRUE(mail.contains("Subject: =?utf-8?B?" + QByteArray("Φούρνος").toBase64() + "?=\r\n")) << mail.data();
     EXPECT_TRUE(mail.contains("charset=utf-8") && mail.contains(QByteArray("90 °C").toBase64())) << mail.data();
+
+    // As a script writes a table. The server refuses a line of that length.
+    actions.AddEmail({.recipients = {"a@plant.test"}, .body = QString("<td>1234</td>").repeated(100), .html = true});
+    Cycles(3);
+    ASSERT_EQ(Log().size(), 2);
+    EXPECT_TRUE(Log()[1].startsWith("1 0 ")) << Log()[1].data();
 }
 
 TEST_F(Actions, AServerThatIsDownIsTriedAgainAfterTheWait)
