@@ -177,7 +177,7 @@ void FollowNewestScan(GraphState& state, const RingExtent& ring)
 bool IsAheadOfClock(const GraphState& state, const RingExtent& ring)
 {
     return FollowsNewScans(state) && ring.scans > 0 && !VisibleRange(state).IsUnset() &&
-           VisibleTimes(state).first > std::max(ring.lastTime, GetLocalTimeSeconds());
+           VisibleTimes(state).first > std::max(ring.lastTime, ring.now);
 }
 
 void ConfigureOnline(GraphState& state)
@@ -188,10 +188,12 @@ void ConfigureOnline(GraphState& state)
     if (state.startTime == 0)
         state.startTime = ring.scans > 0 ? ring.firstTime : GetLocalTimeSeconds();
     state.endTime = std::max(ring.lastTime, state.startTime);
-    if (IsAheadOfClock(state, ring))
-        RestartRelativeAxis(state);
     if (VisibleRange(state).IsUnset())
         ComputeOnlineRange(state, ring);
+    if (IsAheadOfClock(state, ring)) {
+        RestartRelativeAxis(state);
+        ComputeOnlineRange(state, ring);
+    }
     if (state.showHistory)
         state.fullRange = state.historyRange;
     if (ring.scans > 0 && FollowsNewScans(state))
