@@ -263,6 +263,23 @@ TEST_F(LiveTrend, PlacesThePresentAtNineTenthsOfThePreset)
     EXPECT_TRUE(Shows(ColorOf(0), 690, 20));
 }
 
+TEST_F(LiveTrend, FollowsAServerThatHasJustStartedWhenSummerTimeEnds)
+{
+    project->settings.origin = ProjectOrigin::RemoteView;
+    Prepare();
+    for (const DisplayType type : {DisplayType::AbsoluteTime, DisplayType::RelativeTime}) {
+        SCOPED_TRACE(static_cast<int>(type));
+        Measure(3000, 600);
+        OpenLive(type, 0);
+        project->run.startTime = Start + 3000;
+        Measure(0, 40);
+        Redraw();
+        Measure(40, 20);
+        picture.PaintNewScans();
+        EXPECT_TRUE(state.screens[0].Plot().Contains({X(50), Y(20)}) && Shows(ColorOf(0), 50, 20));
+    }
+}
+
 TEST_F(LiveTrend, ALongTermTrendReadsItsOwnRing)
 {
     project->settings.longTermBuffer = {true, 10};

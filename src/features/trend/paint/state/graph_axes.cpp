@@ -27,8 +27,10 @@ bool IsSelected(const GraphState& state, const GraphScreen& screen, int position
 TimeValue InPresentClock(const GraphState& state, TimeValue start)
 {
     constexpr double Slack = 2;
-    const double ahead = start - GetLocalTimeSeconds();
-    if (ahead < Slack || state.project.IsRemoteView() || GetRingExtent(state).lastTime >= start)
+    const RingExtent ring = GetRingExtent(state);
+    const double ahead = start - ring.now;
+    // Before the first scan, nobody knows what a server's clock shows.
+    if (ahead < Slack || ring.lastTime >= start || (state.project.IsRemoteView() && ring.scans == 0))
         return start;
     return start - std::ceil(ahead / SecondsPerHour) * SecondsPerHour;
 }
