@@ -27,19 +27,28 @@ public:
     void Use(const QTimeZone& zone)
     {
         const std::scoped_lock lock(m_mutex);
-        m_zone = zone;
-        m_periods.clear();
+        m_isGiven = true;
+        Take(zone);
+    }
+
+    void UseComputers()
+    {
+        const std::scoped_lock lock(m_mutex);
+        m_isGiven = false;
+        Take(QTimeZone::systemTimeZone());
     }
 
     int OffsetAt(double utcSeconds)
     {
         const std::scoped_lock lock(m_mutex);
+        FollowComputer();
         return m_zone.offsetFromUtc(UtcTime(utcSeconds));
     }
 
     DaylightSavingPeriod PeriodOf(int year)
     {
         const std::scoped_lock lock(m_mutex);
+        FollowComputer();
         const auto [entry, isNew] = m_periods.try_emplace(year);
         if (isNew)
             entry->second = FindPeriod(year);
@@ -47,6 +56,24 @@ public:
     }
 
 private:
+    void Take(const QTimeZone& zone)
+    {
+        m_zone = zone;
+        m_id = QTimeZone::systemTimeZoneId();
+        m_periods.clear();
+    }
+
+    /// The program clock, too, shows a zone that is set while the program runs.
+    void FollowComputer()
+    {
+        const double now = GetPerformanceSeconds();
+        if (m_isGiven || std::abs(now - m_lookedAt) < SecondsBetweenLooks)
+            return;
+        m_lookedAt = now;
+        if (QTimeZone::systemTimeZoneId() != m_id)
+            Take(QTimeZone::systemTimeZone());
+    }
+
     /// Goes by the direction of the clock changes, since some zones call their winter time the deviating one.
     DaylightSavingPeriod FindPeriod(int year) const
     {
@@ -65,7 +92,12 @@ private:
         return period.start != 0 && period.end != 0 ? period : DaylightSavingPeriod{};
     }
 
+    static constexpr double SecondsBetweenLooks = 1;
+
     std::mutex m_mutex;
+    bool m_isGiven = false;
+    QByteArray m_id = QTimeZone::systemTimeZoneId(); ///< of the computer's when the zone was taken
+    double m_lookedAt = 0;                           ///< on the steady clock
     QTimeZone m_zone = QTimeZone::systemTimeZone();
     std::map<int, DaylightSavingPeriod> m_periods;
 };
@@ -89,7 +121,7 @@ int StandardOffsetAt(double utcSeconds)
 
 void InitTimeZone()
 {
-    TheZone().Use(QTimeZone::systemTimeZone());
+    TheZone().UseComputers();
 }
 
 bool UseTimeZone(const QByteArray& ianaName)

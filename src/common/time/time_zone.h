@@ -6,7 +6,7 @@
 
 #include <QByteArray>
 
-/// Reads the computer's time zone again. The first use of any function below reads it too.
+/// Goes by the computer's time zone, also when that is changed later, as all functions below do from the start.
 void InitTimeZone();
 /// Uses the named zone ("Europe/Berlin") in place of the computer's. False, and no change, for an unknown name.
 bool UseTimeZone(const QByteArray& ianaName);

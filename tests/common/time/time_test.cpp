@@ -193,6 +193,18 @@ TEST(TimeZone, ConvertsToAndFromUtc)
     }
 }
 
+TEST(TimeZone, FollowsTheComputersWhileTheProgramRuns)
+{
+    TestClock clock;
+    qputenv("TZ", "UTC");
+    EXPECT_EQ(AddTimeZoneShift(0), RuntimeZoneOffset);
+    EXPECT_EQ(GetStandardTimeChangeDay(2024), 0);
+    qputenv("TZ", "Europe/Berlin");
+    clock.Advance(2);
+    EXPECT_EQ(AddTimeZoneShift(0), RuntimeZoneOffset + 3600);
+    EXPECT_EQ(GetStandardTimeChangeDay(2024), 27);
+}
+
 TEST(Waits, FollowTheClock)
 {
     TestClock clock(ChristmasEve + 0.05);
