@@ -3,6 +3,7 @@
 #include "common/log/log.h"
 #include "common/time/clock.h"
 #include "engine/project/model/project.h"
+#include "engine/project/scan/time_base.h"
 #include "features/consumption/resource_analysis.h"
 
 #include <QScopedValueRollback>
@@ -62,7 +63,7 @@ void AnalysisTimer::Run(CProject& project)
 void AnalysisTimer::Compute(CProject& project, ResourceAnalysisInfo analysis, bool forced)
 {
     const QScopedValueRollback busy(m_busy, true);
-    const RAPeriod period = ComputeRAPeriod(analysis, GetLocalTimeSeconds());
+    const RAPeriod period = ComputeRAPeriod(analysis, GetProjectClock(project));
     ScheduleNextRun(analysis);
     WriteTrace(analysis.name, "RA Start");
     const std::optional<QStringList> keys = ResourceAnalysis(project, analysis, period.range);

@@ -5,6 +5,7 @@
 #include "engine/project/file/project_file.h"
 #include "engine/project/recording/reading/data_file_state.h"
 #include "engine/project/scan/scan_devices.h"
+#include "engine/project/scan/time_base.h"
 #include "features/remote/client/online_projects.h"
 #include "features/remote/wire/remote_frame.h"
 #include "features/remote/wire/remote_records.h"
@@ -90,4 +91,23 @@ TEST_F(ViewUpdates, OnlyWhatReadsAsWindowLayoutsIsStored)
     EXPECT_EQ(ReadTestFile(file), sent);
     UpdateView(*view, ZCLIENT_MSG_WINDOW_LAYOUTS, {.payload = "ZELK PWM-FILE\n0\nCreateObject(\"WScript.Shell\")"});
     EXPECT_FALSE(ReadTestFile(file).contains("CreateObject"));
+}
+
+TEST_F(ViewUpdates, TheDayAndADurationGoByTheClockOfAServerInAnotherTimeZone)
+{
+    const auto view = MakeProjectOn(meter, "View");
+    const auto take = [&](int number, TimeValue time) {
+        QByteArray scan(ScanHeadSize + 2 * ValueSlotSize, '\0');
+        std::memcpy(scan.data() + 1, &time, sizeof time);
+        UpdateView(*view, ZCLIENT_MSG_SCANS, {.header = {.p5 = 1, .p6 = number}, .payload = scan});
+        return GetProjectClock(*view) - GetLocalTimeSeconds();
+    };
+    EXPECT_EQ(take(0, GetLocalTimeSeconds() - 5 * SecondsPerHour), 0) << "history";
+    UpdateView(*view, ZCLIENT_MSG_FIRST_DATA_DONE, {});
+    EXPECT_EQ(take(1, GetLocalTimeSeconds() - SecondsPerHour - 3), -SecondsPerHour);
+    view->run.startTime = GetLocalTimeSeconds() - SecondsPerHour - 60;
+    EXPECT_NEAR(GetMeasurementSeconds(*view), 60, 5);
+    EXPECT_EQ(take(2, GetLocalTimeSeconds() + 2), 0);
+    view->channels[0].settings.deviceType = DeviceType::FILEDRV;
+    EXPECT_EQ(take(3, GetLocalTimeSeconds() - SecondsPerDay), 0) << "the time of a file";
 }

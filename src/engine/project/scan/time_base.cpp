@@ -4,6 +4,7 @@
 #include "common/numbers/numeric.h"
 #include "common/time/clock.h"
 #include "common/time/time_zone.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/hooks/batch_session.h"
 #include "engine/project/model/interfaces/measurement_control.h"
 #include "engine/project/model/project.h"
@@ -222,6 +223,16 @@ void SetMStartTime(CProject& project)
         run.startTimeUtc = RemoveTimeZoneShift(run.startTime);
 }
 
+bool ImportsFiles(const CProject& project)
+{
+    return project.channels.Count() > 0 && project.channels[0].settings.deviceType == DeviceType::FILEDRV;
+}
+
+TimeValue GetProjectClock(const CProject& project)
+{
+    return GetLocalTimeSeconds() + project.remote.clockLead;
+}
+
 double GetMeasurementSeconds(const CProject& project)
 {
     const TimeValue start = project.run.startTime;
@@ -229,7 +240,8 @@ double GetMeasurementSeconds(const CProject& project)
         return 0;
     const std::scoped_lock lock(steadyStartsLock);
     const auto found = steadyStarts.find(project.weak_from_this());
-    return found != steadyStarts.end() ? GetPerformanceSeconds() - found->second : SecondsSince(start);
+    return found != steadyStarts.end() ? GetPerformanceSeconds() - found->second
+                                       : SecondsSince(start) + project.remote.clockLead;
 }
 
 TimeValue RoundStartToWholeSecond(const CProject& project, TimeValue time)

@@ -6,6 +6,7 @@
 #include "common/time/time_text.h"
 #include "engine/hooks/remote_client.h"
 #include "engine/project/model/project.h"
+#include "engine/project/scan/time_base.h"
 #include "engine/settings/users/user_access.h"
 #include "engine/settings/users/users.h"
 #include "features/batch/session/batch_manager.h"
@@ -154,6 +155,8 @@ void BatchControlView::FillRow(const BatchSessionInfo& session, int unit)
     const BatchUnitInfo& info = session.units[unit];
     const BatchInfo* running = session.Batch(session.GetRecordingBatchOfUnit(unit));
     const BatchInfo* waiting = session.Batch(session.GetWaitingBatchOfUnit(unit));
+    const std::shared_ptr<CProject> project = info.project.lock();
+    const TimeValue now = project ? GetProjectClock(*project) : GetLocalTimeSeconds();
     cell(UnitColumn)->setText(info.name);
     cell(UnitColumn)->setToolTip(info.projectName);
     cell(UnitColumn)->setBackground(info.colour < 0 ? QBrush() : QBrush(ToQColor(static_cast<Color>(info.colour))));
@@ -163,8 +166,7 @@ void BatchControlView::FillRow(const BatchSessionInfo& session, int unit)
     }
     cell(BatchColumn)->setText(running ? running->name : QString());
     cell(StartColumn)->setText(running ? FormatDateTime(running->startTime) : QString());
-    cell(DurationColumn)
-        ->setText(running ? FormatDuration(std::max(GetLocalTimeSeconds() - running->startTime, 0.0)) : QString());
+    cell(DurationColumn)->setText(running ? FormatDuration(std::max(now - running->startTime, 0.0)) : QString());
     cell(NextColumn)->setText(waiting ? waiting->name : QString());
 
     QStringList texts{info.text};

@@ -5,9 +5,9 @@
 #include "common/log/step_trace.h"
 #include "common/numbers/number_scanner.h"
 #include "common/numbers/numeric.h"
-#include "common/time/clock.h"
 #include "engine/hooks/plugin_hooks.h"
 #include "engine/project/model/project.h"
+#include "engine/project/scan/time_base.h"
 #include "features/consumption/data_points.h"
 #include "features/consumption/texts.h"
 #include "toolkit/paint/chart/x_cross.h"
@@ -232,7 +232,7 @@ std::optional<RAChart> FindChart(CProject& project, const RAImageRequest& reques
     TraceStep("SRAG2");
     // The timer computes the present period for a page that asks again and again.
     const TimeRange range = ComputeRAPeriod(chart.analysis, request.time).range;
-    if (const TimeValue now = GetLocalTimeSeconds(); isKeptUp && now >= range.first && now <= range.last)
+    if (const TimeValue now = GetProjectClock(project); isKeptUp && now >= range.first && now <= range.last)
         chart.SetPeriod(project, request.time, RAComputation::ListOnly);
     if (chart.keys.isEmpty())
         chart.SetPeriod(project, request.time);

@@ -1,12 +1,12 @@
 #include "features/consumption/ui/ra_view.h"
 
 #include "common/system/gui_call.h"
-#include "common/time/clock.h"
 #include "engine/project/file/project_file.h"
 #include "engine/project/lifecycle/project_prompts.h"
 #include "engine/project/model/project.h"
 #include "engine/project/recording/reading/data_file_state.h"
 #include "engine/project/runtime/printouts.h"
+#include "engine/project/scan/time_base.h"
 #include "engine/settings/users/user_access.h"
 #include "features/consumption/texts.h"
 #include "features/consumption/ui/analysis_dialogs.h"
@@ -53,7 +53,7 @@ void RAView::AddCommands()
     Handle(SetStartTime, [this] { OnSetStartTime(); });
     Handle(Earlier, stepBy(-1));
     Handle(Later, stepBy(1));
-    Handle(Now, [this] { SetPeriod(GetLocalTimeSeconds()); });
+    Handle(Now, [this] { SetPeriod(GetProjectClock(m_project)); });
     Handle(
         AutomaticUpdate, [this] { m_settings.automaticUpdate = !m_settings.automaticUpdate; },
         [this] { return m_settings.automaticUpdate; });
@@ -84,7 +84,7 @@ void RAView::OnInitialUpdate()
 {
     LiveView::OnInitialUpdate();
     const TimeValue time = m_settings.time.value_or(RecordedRange(m_project, true).last);
-    SetPeriod(time != 0 ? time : GetLocalTimeSeconds());
+    SetPeriod(time != 0 ? time : GetProjectClock(m_project));
 }
 
 bool RAView::HasViewRight() const

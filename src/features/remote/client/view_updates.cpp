@@ -17,10 +17,13 @@
 #include "engine/project/model/project_locks.h"
 #include "engine/project/queues/command_queue.h"
 #include "engine/project/scan/history_buffers.h"
+#include "engine/project/scan/time_base.h"
 #include "features/remote/wire/payload_reader.h"
 #include "features/remote/wire/remote_frame.h"
 #include "features/remote/wire/remote_records.h"
 #include "features/window_layouts/project_window_manager.h"
+
+#include <cmath>
 
 namespace {
 
@@ -163,6 +166,15 @@ void TakeScan(CProject& view, PayloadReader& records)
     ++view.run.fileScanCount;
 }
 
+/// By the newest scan, once the history, whose scans are old, has come.
+void FollowServerClock(CProject& view)
+{
+    constexpr double QuarterHour = 900;
+    constexpr double LongestInterval = 300;
+    if (view.remote.scriptsAllowed && view.settings.interval.seconds <= LongestInterval && !ImportsFiles(view))
+        view.remote.clockLead = std::round((view.run.scanTime - GetLocalTimeSeconds()) / QuarterHour) * QuarterHour;
+}
+
 void ZClientHandleData(CProject& view, Frame frame)
 {
     const int count = frame.header.p5;
@@ -181,6 +193,7 @@ void ZClientHandleData(CProject& view, Frame frame)
         for (PayloadReader records(frame.payload); !records.Rest().isEmpty();)
             TakeScan(view, records);
     }
+    FollowServerClock(view);
     const int before = view.run.scanCount.exchange(static_cast<int>(static_cast<unsigned>(first) + count));
     view.run.jobs.Set(ProjectJob::NewValues);
     // Live windows may have opened before there was any scan, and those that come first lie in the past.

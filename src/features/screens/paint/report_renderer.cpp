@@ -1,13 +1,13 @@
 #include "features/screens/paint/report_renderer.h"
 
-#include "common/time/clock.h"
 #include "engine/project/model/project.h"
 #include "engine/project/queues/command_queue.h"
+#include "engine/project/scan/time_base.h"
 
 RAReportRenderer::RAReportRenderer(CProject& project, const ResourceAnalysisInfo& analysis)
     : m_project(project.weak_from_this()), m_chart(analysis)
 {
-    const TimeValue now = GetLocalTimeSeconds();
+    const TimeValue now = GetProjectClock(project);
     m_chart.period = ComputeRAPeriod(analysis, now);
     m_chart.SetPeriod(project, now, RAComputation::ListOnly);
     analysis.state->nextRunTime = RAState::DueAtOnce;

@@ -110,6 +110,12 @@ int SpanOf(const PageImage& image)
     return image.fields.isEmpty() ? PresetSpanSeconds : LeadingInt(image.fields[Span]);
 }
 
+/// A server may have another time zone.
+TimeValue ClockOf(const CProject& project)
+{
+    return TheEngine().PublishedClock() + project.remote.clockLead;
+}
+
 /// The request names channels by position. The project is in use until the painting, which sees to that itself, has
 /// begun, so that it can close while a picture is encoded.
 template <class Request, class Save>
@@ -141,7 +147,7 @@ PicturePainting PaintOnlineTrend(const PageImage& image, CProject& project, cons
     TrendImageRequest request;
     if (!SetUpTarget(request, image, AxisGroups, project, user))
         return nullptr;
-    request.end = (std::floor(TheEngine().PublishedClock() / WindowStepSeconds) + 1) * WindowStepSeconds;
+    request.end = (std::floor(ClockOf(project) / WindowStepSeconds) + 1) * WindowStepSeconds;
     request.start = request.end - SpanOf(image);
     request.xAutoScale = (OptionsOf(image) & AutoScaleTime) != 0;
     request.grid = (OptionsOf(image) & Grid) != 0;
@@ -159,7 +165,7 @@ PicturePainting PaintRecordedTrend(const PageImage& image, CProject& project, co
     TrendImageRequest request;
     if (!SetUpTarget(request, image, AxisGroups, project, user))
         return nullptr;
-    request.end = image.kind == PageImageKind::BatchGraphic ? EndOfRecording(project) : TheEngine().PublishedClock();
+    request.end = image.kind == PageImageKind::BatchGraphic ? EndOfRecording(project) : ClockOf(project);
     request.start = request.end - SpanOf(image);
     if (image.fields.size() > EndTime) {
         request.start = MakeTimeValue(ReadTimeField(image.fields[StartTime]));
@@ -211,10 +217,8 @@ PicturePainting PaintAnalysis(const PageImage& image, CProject& project, const W
 {
     if (image.fields.isEmpty())
         return nullptr;
-    RAImageRequest request{.name = image.fields.front(),
-                           .time = TheEngine().PublishedClock(),
-                           .width = image.width,
-                           .height = image.height};
+    RAImageRequest request{
+        .name = image.fields.front(), .time = ClockOf(project), .width = image.width, .height = image.height};
     if (const TimeFields time = ReadTimeField(image.fields.value(1)); time.day != 0 && time.year >= FirstRealYear) {
         request.time = MakeTimeValue(time);
     } else if (time.day != 0) {

@@ -45,6 +45,8 @@ struct RemoteState {
     // A remote view.
     int serverConnection = -1; ///< -1 for a local project
     QString serverPath;        ///< of the project file there
+    /// By which the server's wall clock leads this computer's, in whole quarters of an hour: it may have another zone.
+    std::atomic<double> clockLead{0};
     bool scriptsAllowed = false;
     bool comesBack = false; ///< closes only until its server has it open again
     std::atomic<bool> runsOnServer{false};
