@@ -57,7 +57,7 @@ SteppedPoll::Reply PMSPoll::TakeSample(const DriverCall& call, const PMSSample& 
         m_action = Action::Release;
         return HasQueueMoved(sample) ? Reply::Taken : Reply::Invalid;
     }
-    if (IsStale(sample, 0)) {
+    if (IsLeftOver(sample)) {
         WriteTrace("Clear all", call.device.name);
         m_action = Action::Clear;
         return Reply::Taken;
@@ -88,6 +88,22 @@ bool PMSPoll::HasQueueMoved(const PMSSample& sample)
     return !isSame;
 }
 
+bool PMSPoll::IsLeftOver(const PMSSample& sample)
+{
+    const TimeValue cleared = std::exchange(m_clearedTime, 0);
+    if (!IsStale(sample, 0)) {
+        m_clockDelay = 0;
+    } else if (IsStale(sample, m_clockDelay)) {
+        // What comes into a queue that was just cleared is new, whatever the instrument's clock shows.
+        if (cleared == 0 || sample.Time() <= cleared) {
+            m_clearedTime = sample.Time();
+            return true;
+        }
+        m_clockDelay = GetLocalTimeSeconds() - sample.Time();
+    }
+    return false;
+}
+
 bool PMSPoll::IsStale(const PMSSample& sample, double clockOffset) const
 {
     return GetLocalTimeSeconds() > sample.Time() + clockOffset + (sample.Queued() + 1) * double{m_settings.sampleRate};
@@ -96,6 +112,7 @@ bool PMSPoll::IsStale(const PMSSample& sample, double clockOffset) const
 bool PMSPoll::Recover(const DriverCall& call, std::stop_token stop)
 {
     m_hasMeasured = false;
+    m_clearedTime = 0; // What has come since may be as old as the outage.
     if (!PreparePMSInstrument(call.index, m_settings))
         return false;
     GapScans scans(MakePMSChannelNames(m_settings.particleChannels));

@@ -28,6 +28,8 @@ private:
     void StoreSample(const DriverCall& call, const PMSSample& sample);
     bool CollectBacklog(const DriverCall& call, const std::stop_token& stop, GapScans& scans);
     bool HasQueueMoved(const PMSSample& sample);
+    /// The instrument has stopped since, and shows it for ever.
+    bool IsLeftOver(const PMSSample& sample);
     /// Too old for the number of samples behind it, so that the instrument's clock or queue cannot be right.
     bool IsStale(const PMSSample& sample, double clockOffset) const;
 
@@ -39,6 +41,9 @@ private:
     // Of the sample that was released last.
     TimeValue m_releasedTime = 0;
     int m_releasedQueue = 0;
+
+    TimeValue m_clearedTime = 0; ///< of the last sample, if it was a left-over
+    double m_clockDelay = 0;     ///< of an instrument whose clock is behind
 
     bool m_hasMeasured = false; ///< The instrument is measuring, or was with the sample before.
     double m_clockOffset = 0;   ///< Of the program's clock, by the newest live sample.

@@ -111,6 +111,17 @@ TEST_F(PMS, TakesNoValueFromAnOldSampleAnEmptyQueueOrARefusal)
     EXPECT_EQ(Poll(), nothing);
     EXPECT_EQ(instrument->Queued(), 0);
 
+    // Whatever the instrument's clock shows, what comes into the cleared queue is new, until it comes no more.
+    for (const int number : {2, 3, 4}) {
+        engine.clock.Advance(1);
+        instrument->Add(GetLocalTimeSeconds() - SecondsPerHour, number);
+        const QString values = Format("17 18 1 19 20 %d 0.5 %d %d (4)", number, number * 10, number * 100'000);
+        EXPECT_EQ(Poll(), number == 2 ? nothing : values);
+    }
+    engine.clock.Advance(5);
+    EXPECT_EQ(Poll(), nothing);
+    EXPECT_EQ(instrument->Queued(), 0);
+
     device().retries = 0;
     instrument->isStuck = true;
     instrument->Add(GetLocalTimeSeconds(), 1);
