@@ -2,6 +2,7 @@
 
 #include "common/connector.h"
 #include "common/format.h"
+#include "common/numbers/numeric.h"
 #include "common/time/clock.h"
 #include "common/time/time_text.h"
 #include "engine/hooks/remote_client.h"
@@ -51,6 +52,15 @@ UnitLook LookOf(const BatchSessionInfo& session, int unit)
     if (session.GetWaitingBatchOfUnit(unit) != NoBatch)
         return {"Prepared", Icon::LampYellow};
     return {"No batch", Icon::LampGrey};
+}
+
+/// The clock may have been changed since, and a server's may have another time zone.
+double SecondsSinceStart(const BatchUnitInfo& unit, const BatchInfo& batch)
+{
+    const std::shared_ptr<CProject> project = unit.project.lock();
+    const TimeValue now = project ? GetProjectClock(*project) : GetLocalTimeSeconds();
+    const bool isMeasurement = project && IsNearlyEqual(project->run.startTime, batch.startTime);
+    return std::max(isMeasurement ? GetMeasurementSeconds(*project) : now - batch.startTime, 0.0);
 }
 
 } // namespace
@@ -155,8 +165,6 @@ void BatchControlView::FillRow(const BatchSessionInfo& session, int unit)
     const BatchUnitInfo& info = session.units[unit];
     const BatchInfo* running = session.Batch(session.GetRecordingBatchOfUnit(unit));
     const BatchInfo* waiting = session.Batch(session.GetWaitingBatchOfUnit(unit));
-    const std::shared_ptr<CProject> project = info.project.lock();
-    const TimeValue now = project ? GetProjectClock(*project) : GetLocalTimeSeconds();
     cell(UnitColumn)->setText(info.name);
     cell(UnitColumn)->setToolTip(info.projectName);
     cell(UnitColumn)->setBackground(info.colour < 0 ? QBrush() : QBrush(ToQColor(static_cast<Color>(info.colour))));
@@ -166,7 +174,7 @@ void BatchControlView::FillRow(const BatchSessionInfo& session, int unit)
     }
     cell(BatchColumn)->setText(running ? running->name : QString());
     cell(StartColumn)->setText(running ? FormatDateTime(running->startTime) : QString());
-    cell(DurationColumn)->setText(running ? FormatDuration(std::max(now - running->startTime, 0.0)) : QString());
+    cell(DurationColumn)->setText(running ? FormatDuration(SecondsSinceStart(info, *running)) : QString());
     cell(NextColumn)->setText(waiting ? waiting->name : QString());
 
     QStringList texts{info.text};
