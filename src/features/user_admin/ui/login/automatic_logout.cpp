@@ -2,6 +2,7 @@
 
 #include "common/connector.h"
 #include "common/time/clock.h"
+#include "common/time/time_zone.h"
 #include "toolkit/dialogs/auto_logout.h"
 #include "toolkit/dialogs/dismiss_dialog.h"
 #include "toolkit/frames/frame_host.h"
@@ -21,7 +22,7 @@ constexpr int MaxDismissals = 20;
 
 void AutomaticLogout::NoteActivity()
 {
-    m_activityTime = GetLocalTimeSeconds();
+    m_activityTime = GetStandardTime();
 }
 
 bool AutomaticLogout::Check(int idleSeconds)
@@ -29,8 +30,8 @@ bool AutomaticLogout::Check(int idleSeconds)
     const double now = GetPerformanceSeconds();
     if (m_phase == Phase::Idle) {
         // A clock that is set back would add that much to the idle time allowed.
-        m_activityTime = std::min(m_activityTime, GetLocalTimeSeconds());
-        if (GetLocalTimeSeconds() - m_activityTime <= idleSeconds)
+        m_activityTime = std::min(m_activityTime, GetStandardTime());
+        if (GetStandardTime() - m_activityTime <= idleSeconds)
             return false;
         m_phase = Phase::ClosingWindows;
         m_deadline = now + StepSeconds;

@@ -31,7 +31,7 @@ private:
 
     Phase m_phase = Phase::Idle;
     bool m_forced = false;
-    TimeValue m_activityTime = 0;
+    TimeValue m_activityTime = 0; ///< in standard time
     double m_deadline = 0;
     QHash<const QWidget*, int> m_refusals;
     int m_dismissals = 0;
