@@ -121,7 +121,8 @@ void Begin(const TestPointer& test)
             return;
     }
     try {
-        std::thread([test]() mutable {
+        // A plain [test] would be const, and the thread hold on to it until it ends.
+        std::thread([test = test]() mutable {
             platform::SetThreadName("DeviceTest");
             platform::SetWaitTurn(IsToGoOn);
             ServeLine(std::move(test));
