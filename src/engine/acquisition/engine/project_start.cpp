@@ -184,6 +184,7 @@ void ResetRunState(CProject& project)
     run.triggeredStart = false;
     run.scanCount = run.fileScanCount = 0;
     project.recording.forcedSaves = 0;
+    project.daf.checkingSuspended = false;
     run.scheduledStart = 0;
     run.schedule.catchUpCount = 0;
     run.schedule.cycleTime = 0;

@@ -798,6 +798,15 @@ TEST_F(Acquisition, ManualSavingEndsWithItsMeasurement)
     EXPECT_THAT(ValuesOf(StopAndDecode()), ElementsAre(1, 2));
 }
 
+TEST_F(Acquisition, TheAlarmFileIsCheckedAgainInTheNextMeasurement)
+{
+    Start();
+    project->daf.checkingSuspended = true;
+    engine.Stop(*project);
+    Start();
+    EXPECT_FALSE(project->daf.checkingSuspended);
+}
+
 TEST_F(Acquisition, AClockThatIsSetDoesNotChangeWhichPartIsSaved)
 {
     for (const PartialSavingMode mode : {PartialSavingMode::OnlyFirstPart, PartialSavingMode::SkipFirstPart}) {
