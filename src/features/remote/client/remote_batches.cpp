@@ -225,11 +225,13 @@ bool RemoteBatches::ConnectToRemoteBatchSession(int connection)
         ServiceMessageText(Format("%s:\n%s", ZClient::AddressOf(connection), text::OtherUserAdministration));
     }
     const auto status = sameUsers == true ? ZClientGetBatchUnitState(m_client, connection, AllUnits) : std::nullopt;
-    if (followsIt && !IsServiceClient() && status && status->isEmpty()) {
+    if (followsIt && status && status->isEmpty()) {
         // It has ended while the link was down, or the server has only just been started again.
         TheBatchManager().ForgetRemoteBatches();
-        PostCommand({.code = MF_CMD_CONNECT_BATCH_SESSION, .dueTime = GetLocalTimeSeconds() + SessionRetrySeconds},
-                    PostMode::UnlessQueued);
+        // Another session may follow. A companion chooses that itself, and hears of the batches in it.
+        if (!IsServiceClient())
+            PostCommand({.code = MF_CMD_CONNECT_BATCH_SESSION, .dueTime = GetLocalTimeSeconds() + SessionRetrySeconds},
+                        PostMode::UnlessQueued);
     }
     if (!status || status->isEmpty() || !AttachSession(connection))
         return false;
