@@ -7,6 +7,7 @@
 #include "engine/project/model/state/save_target.h"
 #include "engine/project/saving/save_manager.h"
 #include "engine/settings/program/settings.h"
+#include "features/batch/session/batch_manager.h"
 #include "features/remote/server/zserv_module.h"
 #include "features/remote/server/zserv_request.h"
 #include "support/test_engine.h"
@@ -104,4 +105,15 @@ TEST(RemoteProjects, AProjectIsBroughtHomeThroughAViewWithWhatItRecordedElsewher
     EXPECT_EQ(project->files.path.Get(), home);
     EXPECT_GT(QFileInfo(TestPath("home/Plant.dat")).size(), before);
     EXPECT_TRUE(QDir(TestPath("alt")).isEmpty());
+}
+
+TEST(RemoteBatchSession, NoOtherIsStartedWhileOneWithBatchesMayStillBeRestored)
+{
+    ZServModule server;
+    ZServRequest request{server, std::make_shared<ZServConnectionInfo>(1, true), {}, "/plant/plant.bms"};
+    const RequestHandler* start = TheRequestTable().Find(static_cast<std::uint32_t>(ZSERV_MSG_START_BATCH_SESSION));
+    TheBatchManager().SetStartPending(true);
+    EXPECT_THROW(start->handle(request), BadPayload);
+    TheBatchManager().SetStartPending(false);
+    EXPECT_NO_THROW(start->handle(request));
 }

@@ -168,7 +168,8 @@ void OnLoadSession(ZServRequest& request)
 
 void OnStartSession(ZServRequest& request)
 {
-    RequireOfPeer(TheBatchManager().IsLoaded());
+    // It would replace the one whose batches are to go on.
+    RequireOfPeer(!TheBatchManager().MayRestoreBatches());
     request.Post({.code = MF_CMD_LOAD_BATCH_SESSION, .text1 = RequiredPath(PeerPath(request.Text()))});
 }
 
