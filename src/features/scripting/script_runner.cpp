@@ -13,6 +13,7 @@
 #include "engine/audit/audit_trail.h"
 #include "engine/hooks/print_queue.h"
 #include "engine/hooks/script_kinds.h"
+#include "engine/hooks/web_notifications.h"
 #include "engine/project/lifecycle/project_lookup.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/state/statistic_results.h"
@@ -232,6 +233,18 @@ std::shared_ptr<CProject> ScriptRunner::GetScriptProject() const
     const bool isHidden = project && m_current && m_current->context.kind == ScriptKind::WebPage &&
                           !Connected<ScriptWebSessions>().MaySeeProject(m_current->context.text3, *project);
     return isHidden ? nullptr : project;
+}
+
+LoginInfo ScriptRunner::GetActor() const
+{
+    if (m_current && m_current->context.kind == ScriptKind::WebPage) {
+        const auto user = Connected<WebNotifications>().FindSessionUser(m_current->context.text3);
+        if (user && !user->name.isEmpty())
+            return {user->name, user->userId};
+        if (!IsServiceMode())
+            return {}; // not whoever sits here
+    }
+    return {GetCurrentUserName(), GetUserId()};
 }
 
 float ScriptRunner::GetScriptChannelStatistic(int channel, ScriptStatistic type) const

@@ -2,6 +2,7 @@
 
 #include "engine/project/queues/script_queue.h"
 #include "engine/project/scripts/project_scripts.h"
+#include "engine/settings/users/users.h"
 
 #include <QHash>
 #include <QStringList>
@@ -78,6 +79,8 @@ public:
     /// The project of the running script, else the active one. Null when the script's own project has been closed, and
     /// for a browser whose user may not see it.
     std::shared_ptr<CProject> GetScriptProject() const;
+    /// Who is named in the records of what it does. For a browser that is its own user.
+    LoginInfo GetActor() const;
     /// From the last statistics of that project; 0 without them. Channels count from 1.
     float GetScriptChannelStatistic(int channel, ScriptStatistic type) const;
     void SetReturnValue(int value);

@@ -1,7 +1,10 @@
 #include "support/web_rig.h"
 
+#include "common/strings/hex_text.h"
+#include "engine/project/alarms/alarm_files.h"
 #include "engine/project/groups/channel_groups.h"
 #include "engine/project/lifecycle/project_lookup.h"
+#include "engine/project/saving/save_manager.h"
 #include "features/batch/session/batch_manager.h"
 #include "features/web/scripts/script_pages.h"
 
@@ -209,6 +212,26 @@ TEST_F(WebPages, ScriptsWorkOnTheSessionOfTheirBrowser)
               "Ann");
     EXPECT_EQ(Served(R"(<%= WSGetSessionVariable("n") & WSRemoveSession(0) %>)", "a.asp"), "51");
     EXPECT_TRUE(Served("SECRET").contains("LOGIN"));
+}
+
+TEST_F(WebPages, ScriptsRecordWhatTheyDoInTheNameOfTheBrowsersUser)
+{
+    AlarmLevelSettings& level = SetTestAlarm(project->channels[1], 0, ALARM_TYPE_H, "10");
+    level.flags.Set(ALARM_FLAG_LOG);
+    level.actions[0] = AddAlarmAction(project->settings.alarms, {.type = ALARM_ACTION_MESSAGE, .text = "Too hot"});
+    Measure();
+    RequireLogin();
+    ASSERT_TRUE(LogIn("Ann"));
+    SetLoginSession({.loggedIn = true, .loginName = "Bob"});
+    WriteTestFile(TestPath("scripts/s.zbs"), "LogEvent Now, \"Valve shut\", 0 : AckChannelAlarm 2, 1, 0, \"\", 0\n"
+                                             "SetChannelEvent Now, 2, \"too hot\", 1, -1");
+    Post("$SENDCMD.TXT", "SCRIPT:s.zbs;;Plant;1");
+    ASSERT_EQ(project->events.log.size(), 1u);
+    EXPECT_EQ(project->events.log[0].userName, "Ann");
+    ASSERT_EQ(project->channels[1].events.size(), 1u);
+    EXPECT_EQ(project->channels[1].events[0].userName, "Ann");
+    TheSaveManager().Drain();
+    EXPECT_TRUE(ReadTestFile(GetAlarmFiles(*project).value(0)).contains(ScrambleToHex("Ann")));
 }
 
 TEST_F(WebPages, ScriptsListWhatTheUserMaySeeAndMoveTheTimeCounter)

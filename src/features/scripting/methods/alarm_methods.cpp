@@ -13,6 +13,7 @@
 #include "engine/project/runtime/runtime_support.h"
 #include "features/alarms/online/server_alarms.h"
 #include "features/scripting/methods/edited_projects.h"
+#include "features/scripting/script_runner.h"
 
 namespace {
 
@@ -193,7 +194,8 @@ bool AckChannelAlarm(CProject& project, int channel, int level, OleDate time, co
         return AcknowledgeOnServer(project, alarms);
     std::vector<int> alarmIds;
     std::ranges::transform(alarms, std::back_inserter(alarmIds), &ChannelAlarmInfo::alarmId);
-    AcknowledgeAlarms(project, alarmIds);
+    const LoginInfo user = ScriptRunner::Running().GetActor();
+    AcknowledgeAlarms(project, alarmIds, {.userName = user.name, .userId = user.userId});
     return true;
 }
 

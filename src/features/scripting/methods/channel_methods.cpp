@@ -17,6 +17,7 @@
 #include "features/project_editor/grid_cells.h"
 #include "features/scripting/methods/edited_projects.h"
 #include "features/scripting/project_api.h"
+#include "features/scripting/script_runner.h"
 
 namespace script {
 
@@ -233,7 +234,7 @@ bool SetChannelEvent(CProject& project, OleDate time, Channel& channel, const QS
         return false;
     if (HasServerRunScript(project))
         return true; // it comes from the server
-    const LoginInfo user = GetLoginInfo();
+    const LoginInfo user = ScriptRunner::Running().GetActor();
     return AddEventBetweenEdits(project, channel,
                                 {time.Clock(), text,
                                  color == OwnColor ? channel.settings.color : static_cast<Color>(color), type - 1,

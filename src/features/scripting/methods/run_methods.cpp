@@ -72,7 +72,9 @@ void LogFile(const QString& text)
 
 void LogEvent(CProject& project, OleDate time, const QString& text, int flags)
 {
-    AddEventLogEntry(project, text.left(MaxEventTextLength), time.Clock(), {.notify = (flags & 1) != 0});
+    const LoginInfo user = ScriptRunner::Running().GetActor();
+    AddEventLogEntry(project, text.left(MaxEventTextLength), time.Clock(),
+                     {.notify = (flags & 1) != 0, .userName = user.name, .userId = user.userId});
 }
 
 void Pause(int milliseconds, int pump)
