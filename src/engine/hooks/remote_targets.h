@@ -1,5 +1,7 @@
 #pragma once
 
+#include "engine/settings/users/users.h"
+
 #include <QStringList>
 #include <QUuid>
 
@@ -10,6 +12,7 @@ struct RemoteScreenAction {
     int kind = 0;
     float value = 0;
     QStringList lines = {}; ///< the names of outputs or registers, or a script and its argument
+    LoginInfo user = {};    ///< who starts or stops a project, if the client says so
 };
 
 /// Unconnected, the server has no process screens.

@@ -3,6 +3,7 @@
 #include "common/time/time_value.h"
 #include "engine/project/model/settings/automation_settings.h"
 #include "engine/project/model/settings/screen_design.h"
+#include "engine/settings/users/users.h"
 
 #include <QUuid>
 
@@ -13,8 +14,8 @@
 class CProject;
 
 /// Carries out an action of the kinds up to `StopProject` here, for a button or for a remote client. Outputs,
-/// registers and projects that do not exist are passed over.
-void ExecuteButtonAction(const SWActionInfo& action, const QUuid& projectGuid);
+/// registers and projects that do not exist are passed over. The audit trail names `user`, or else the logged-in one.
+void ExecuteButtonAction(const SWActionInfo& action, const QUuid& projectGuid, const LoginInfo& user = {});
 /// The same for a button of this project; the action of a remote view goes to its server.
 void RunButtonAction(const SWActionInfo& action, CProject& project);
 void RunSliderActions(const std::vector<SWActionInfo>& actions, float value, CProject& project);

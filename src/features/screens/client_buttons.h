@@ -10,9 +10,9 @@ public:
     {
         // Only a script has a text: a client sends the result of a formula.
         if (static_cast<SWButtonAction>(action.kind) == SWButtonAction::Script)
-            ExecuteButtonAction({action.kind, action.lines.mid(0, 1), action.value, action.lines.value(1)},
-                                projectGuid);
+            ExecuteButtonAction({action.kind, action.lines.mid(0, 1), action.value, action.lines.value(1)}, projectGuid,
+                                action.user);
         else
-            ExecuteButtonAction({action.kind, action.lines, action.value}, projectGuid);
+            ExecuteButtonAction({action.kind, action.lines, action.value}, projectGuid, action.user);
     }
 };

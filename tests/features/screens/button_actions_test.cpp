@@ -2,11 +2,13 @@
 
 #include "common/connector.h"
 #include "common/system/gui_call.h"
+#include "engine/audit/audit_trail.h"
 #include "engine/hooks/automatic_actions.h"
 #include "engine/hooks/remote_client.h"
 #include "engine/project/file/project_file.h"
 #include "engine/project/scripts/project_scripts.h"
 #include "support/changed_elsewhere.h"
+#include "support/logged_in_user.h"
 #include "support/test_engine.h"
 #include "support/test_project.h"
 
@@ -87,6 +89,23 @@ TEST(ScreenButtons, StartAProjectWithTheScriptsThatAnotherProgramHasChosen)
     const WorkForOthers client;
     RunButtonAction(Action(StartProject), *project);
     EXPECT_TRUE(project->IsMeasuring());
+}
+
+TEST(ScreenButtons, TheAuditTrailNamesWhoStartsAndStopsAProject)
+{
+    TestEngine engine;
+    TheAuditTrail().SetActive(true);
+    LogInWith({});
+    const auto project = engine.MakeProject(engine.devices.AddScripted().Index());
+    ExecuteButtonAction(Action(StartProject), project->settings.guid, {"Bob", "7"});
+    ASSERT_TRUE(project->IsMeasuring());
+    RunButtonAction(Action(SWButtonAction::StopProject), *project);
+    const auto is = [](AuditAction action, const QString& user) {
+        return testing::AllOf(testing::Field(&AuditRecord::action, action),
+                              testing::Field(&AuditRecord::texts, testing::Field(&AuditTexts::user, user)));
+    };
+    EXPECT_THAT(TheAuditTrail().RecentRecords(), testing::ElementsAre(is(AuditAction::MeasurementStarted, "Bob"),
+                                                                      is(AuditAction::MeasurementStopped, "Ann")));
 }
 
 TEST(ScreenButtons, OfARemoteViewSendOneMessageForEachName)

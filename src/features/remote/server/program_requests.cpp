@@ -139,7 +139,7 @@ void OnScreenActions(ZServRequest& request)
     const QStringList head = reader.Line().split(u'\t');
     if (LeadingInt(head.first()) != 0)
         return;
-    RemoteScreenAction action;
+    RemoteScreenAction action{.user = {head.value(1), head.value(2)}};
     int count = 0;
     reader.Numbers(action.kind, count, action.value);
     action.lines = reader.Lines();
@@ -148,8 +148,8 @@ void OnScreenActions(ZServRequest& request)
         action.lines.first() = RequiredPath(PeerScriptPath(action.lines.first(), request.Project().get()));
     Connected<RemoteScreenActions>().ExecuteScreenAction(action, request.header.guid);
     const std::shared_ptr<CProject> project = request.Project();
-    if (head.size() > 2 && project && project->batch.linked)
-        TheBatchManager().NameOrder(project->batch.unitIndex, {head[1], head[2]});
+    if (!action.user.name.isEmpty() && project && project->batch.linked)
+        TheBatchManager().NameOrder(project->batch.unitIndex, action.user);
 }
 
 template <bool (*Take)(CProject&, PayloadReader)>
