@@ -22,6 +22,7 @@
 #include "engine/acquisition/manager/service_status.h"
 #include "engine/acquisition/messages/message_log.h"
 #include "engine/devices/config/device_config_file.h"
+#include "engine/devices/ports/network.h"
 #include "engine/hooks/automatic_actions.h"
 #include "engine/hooks/batch_session.h"
 #include "engine/hooks/plugin_hooks.h"
@@ -438,6 +439,26 @@ TEST_F(Core, AClientsConfigurationKeepsWhatHasChangedHereSinceTheClientLoadedThe
     settings.description.comments[1] = "newer";
     send();
     EXPECT_EQ(settings.description.comments[1], "newer") << "the client has not changed it again";
+}
+
+TEST_F(Core, WhatAClientMakesAndOpensHereIsLoggedWithItsUser)
+{
+    TheAuditTrail().SetActive(true);
+    const auto made = CreateCopy(project);
+    made->settings.guid = QUuid::createUuid();
+    made->settings.changeComment = "\tNovák\tN7\tDesk 3";
+    const QString path = TestPath("made.pro");
+    ASSERT_EQ(SaveProjectFile(*made, {.targetPath = path}), SaveResult::Saved);
+    Run({.code = MF_CMD_OPEN_PROJECT, .text1 = path, .param3 = static_cast<int>(OpenAudit::Plain)});
+    AuditRecord record = TheAuditTrail().RecentRecords().back();
+    EXPECT_EQ(record.action, AuditAction::ProjectSaved);
+    EXPECT_EQ(record.texts, (AuditTexts{.user = "Novák", .userId = "N7", .computer = "Desk 3"}));
+
+    ASSERT_TRUE(CloseProject(*FindLoadedProject(path)));
+    Run({.code = MF_CMD_OPEN_PROJECT, .text1 = path, .text2 = "Novák", .text3 = "N7"});
+    record = TheAuditTrail().RecentRecords().back();
+    EXPECT_EQ(record.action, AuditAction::ProjectOpened);
+    EXPECT_EQ(record.texts, (AuditTexts{.user = "Novák", .userId = "N7", .computer = GetLocalHostName()}));
 }
 
 TEST_F(Core, AClientsChangeIsLoggedWithItsUserAndTheCommentThatHeGaveAndNobodyHereIsAsked)

@@ -54,7 +54,7 @@ void OpenProjectFile(const MainFrameCommandInfo& command)
                                   .displayPath = command.text1,
                                   .audit = Flags<OpenAudit>::FromRaw(command.param3),
                                   .auditUser = command.text2,
-                                  .auditComment = command.text3,
+                                  .auditUserId = command.text3,
                                   .batchUnit = command.param2 - 1,
                                   .remoteClient = command.client,
                                   .clientValue = command.value};

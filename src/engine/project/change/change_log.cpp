@@ -126,13 +126,10 @@ struct ChangeNote {
     QStringList alarmActions;
 };
 
-/// An older program sends the comment alone, or with the user.
 ChangeNote ReadChangeNote(const QString& note)
 {
     const QStringList fields = note.split(NoteSeparator);
-    return {{.comment = fields[0], .user = fields.value(1), .userId = fields.value(2), .computer = fields.value(3)},
-            Flags<ChangeMark>::FromRaw(fields.value(4).toUInt()),
-            fields.mid(5)};
+    return {ReadOriginator(note), Flags<ChangeMark>::FromRaw(fields.value(4).toUInt()), fields.mid(5)};
 }
 
 } // namespace
@@ -144,6 +141,13 @@ QString MakeChangeNote(const QString& comment, Flags<ChangeMark> marks, const QS
     fields += alarmActions;
     std::ranges::transform(fields, fields.begin(), BlankControlChars);
     return fields.join(NoteSeparator);
+}
+
+/// An older program sends the comment alone, or with the user.
+AuditTexts ReadOriginator(const QString& changeNote)
+{
+    const QStringList fields = changeNote.split(NoteSeparator);
+    return {.comment = fields[0], .user = fields.value(1), .userId = fields.value(2), .computer = fields.value(3)};
 }
 
 QString LogConfigurationChanges(CProject& project, const CProject& configuration)

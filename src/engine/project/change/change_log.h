@@ -3,6 +3,7 @@
 // The audit records for a change of a project's configuration. GUI thread.
 
 #include "common/flags.h"
+#include "engine/audit/audit_record.h"
 
 #include <QStringList>
 
@@ -16,6 +17,9 @@ QString LogConfigurationChanges(CProject& project, const CProject& configuration
 /// `ProjectSettings::changeComment` for the server that will write the records: the comment, who gave it, and what the
 /// settings do not tell of the change.
 QString MakeChangeNote(const QString& comment, Flags<ChangeMark> marks = {}, const QStringList& alarmActions = {});
+
+/// Who has written such a comment, and what he has typed.
+AuditTexts ReadOriginator(const QString& changeNote);
 
 /// The settings as the records name them.
 QString FormatDataReduction(const CProject& project);

@@ -28,6 +28,7 @@
 #include "engine/hooks/resource_analyses.h"
 #include "engine/hooks/script_host.h"
 #include "engine/hooks/web_notifications.h"
+#include "engine/project/change/change_log.h"
 #include "engine/project/file/file_names.h"
 #include "engine/project/file/follow_up_files.h"
 #include "engine/project/lifecycle/kept_backlog.h"
@@ -77,12 +78,11 @@ void AuditOpening(const CProject& project)
         origin == ProjectOrigin::ReceivedFile || request.audit.Has(OpenAudit::Suppress))
         return;
     if (request.audit.Has(OpenAudit::Plain))
-        TheAuditTrail().LogProjectAction(AuditAction::ProjectSaved, &project);
-    else if (request.auditUser.isEmpty())
-        TheAuditTrail().LogProjectAction(AuditAction::ProjectOpened, &project);
+        TheAuditTrail().LogProjectAction(AuditAction::ProjectSaved, &project,
+                                         ReadOriginator(project.settings.changeComment));
     else
         TheAuditTrail().LogProjectAction(AuditAction::ProjectOpened, &project,
-                                         {.comment = request.auditComment, .user = request.auditUser});
+                                         {.user = request.auditUser, .userId = request.auditUserId});
 }
 
 bool IsInUse(const CProject& project)

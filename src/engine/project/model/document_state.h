@@ -37,7 +37,7 @@ struct ProjectFiles {
 
 enum class OpenAudit : std::uint32_t {
     Suppress = 0x1,
-    Plain = 0x2, ///< without user and comment
+    Plain = 0x2, ///< as a new project
 };
 
 /// What a project is opened with; waits in the pending-open list until the reader takes it.
@@ -48,7 +48,7 @@ struct ProjectOpenInfo {
     QString functionFile;        ///< replaces the project's own
     Flags<OpenAudit> audit;
     QString auditUser;
-    QString auditComment;
+    QString auditUserId;
     int batchUnit = -1;
     RemoteRequester remoteClient{}; ///< the client that asked, if any
     int clientValue = 0;            ///< sent back to it
