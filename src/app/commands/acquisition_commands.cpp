@@ -48,7 +48,13 @@ QString OutputsStayingOnAt(const CProject& project, OutputsStayingOn when)
     return project.IsRemoteView() ? QString() : DescribeOutputsStayingOn(when);
 }
 
-bool SendToServer(const CProject& project, ZServMessage message, const QByteArray& text = {})
+/// For the server's records.
+QByteArray UserLines()
+{
+    return FormatStored("%s\n%s\n", GetCurrentUserName(), GetUserId());
+}
+
+bool SendToServer(const CProject& project, ZServMessage message, const QByteArray& text)
 {
     return Connected<RemoteClient>().ZClientSendMessage(project.remote.serverConnection, message,
                                                         {.projectGuid = project.settings.serverGuid, .text = text});
@@ -67,7 +73,7 @@ void Start(CProject& project)
 /// False when the request does not reach the server.
 bool StopOnServer(CProject& project)
 {
-    if (!SendToServer(project, ZSERV_MSG_STOP_PROJECT, FormatStored("%s\n%s\n", GetCurrentUserName(), GetUserId())))
+    if (!SendToServer(project, ZSERV_MSG_STOP_PROJECT, UserLines()))
         return false;
     const MessageWindow waiting(text::ZelkMessage, text::StoppingMeasurement);
     if (WaitForServerReply(project.settings.serverGuid, ZCLIENT_MSG_STOP_RESULT))
@@ -142,7 +148,7 @@ void EnterKeyInputValues()
 void UpdateDeviceSetup(CProject& project)
 {
     if (project.IsRemoteView()) {
-        if (!SendToServer(project, ZSERV_MSG_UPDATE_DEVICES))
+        if (!SendToServer(project, ZSERV_MSG_UPDATE_DEVICES, UserLines()))
             ServiceMessage(text::OperationFailed);
     } else {
         MakeDeviceUpdateInfo(project);

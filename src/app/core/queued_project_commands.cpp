@@ -309,10 +309,10 @@ void RunImageAction(CProject& project, Command command)
         Connected<ThermalImages>().ThermoImageAction(project, command.text1);
 }
 
-void SendDeviceUpdates(CProject& project, Command)
+void SendDeviceUpdates(CProject& project, Command command)
 {
     MakeDeviceUpdateInfo(project);
-    UpdateDevices(project);
+    UpdateDevices(project, nullptr, {command.text1, command.text2});
 }
 
 /// Of a client whose project has been closed meanwhile.

@@ -7,6 +7,7 @@
 #include "common/files/path_substitutions.h"
 #include "common/files/paths.h"
 #include "common/format.h"
+#include "common/strings/stored_text.h"
 #include "common/system/program_state.h"
 #include "common/time/calendar.h"
 #include "common/time/clock.h"
@@ -20,6 +21,7 @@
 #include "engine/project/recording/texts.h"
 #include "engine/project/saving/save_manager.h"
 #include "engine/settings/startup/program_paths.h"
+#include "engine/settings/users/users.h"
 #include "platform/file_system.h"
 
 #include <QRegularExpression>
@@ -171,7 +173,9 @@ bool DeleteAlarmFiles(CProject& project)
 {
     if (project.IsRemoteView() && !Connected<RemoteClient>().ZClientSendMessage(
                                       project.remote.serverConnection, ZSERV_MSG_DELETE_DATA,
-                                      {.projectGuid = project.settings.serverGuid, .value = RemoteAlarmFilesMode}))
+                                      {.projectGuid = project.settings.serverGuid,
+                                       .value = RemoteAlarmFilesMode,
+                                       .text = FormatStored("%s\n%s\n", GetCurrentUserName(), GetUserId())}))
         return false;
     RemoveFiles(GetAlarmFiles(project));
     if (IsUserInterfaceThread())

@@ -4,6 +4,7 @@
 #include "common/files/files.h"
 #include "common/files/path_substitutions.h"
 #include "common/files/paths.h"
+#include "common/strings/stored_text.h"
 #include "engine/hooks/remote_client.h"
 #include "engine/project/file/file_names.h"
 #include "engine/project/file/old_second_copy.h"
@@ -13,6 +14,7 @@
 #include "engine/project/model/state/event_state.h"
 #include "engine/project/model/state/remote_state.h"
 #include "engine/settings/users/user_access.h"
+#include "engine/settings/users/users.h"
 #include "platform/file_system.h"
 
 #include <algorithm>
@@ -135,7 +137,9 @@ bool RemoveProjectData(CProject& project)
 {
     if (project.IsRemoteView() && !Connected<RemoteClient>().ZClientSendMessage(
                                       project.remote.serverConnection, ZSERV_MSG_DELETE_DATA,
-                                      {.projectGuid = project.settings.serverGuid, .value = RemoteEventLogMode}))
+                                      {.projectGuid = project.settings.serverGuid,
+                                       .value = RemoteEventLogMode,
+                                       .text = FormatStored("%s\n%s\n", GetCurrentUserName(), GetUserId())}))
         return false;
     {
         std::scoped_lock lock(project.events.lock);

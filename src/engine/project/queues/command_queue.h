@@ -75,7 +75,7 @@ enum class MainFrameCommand : int {
     MF_CMD_RELOAD_DEVICE_CONFIG = 42,
     MF_CMD_CLOSE_PROJECT_COMMAND = 43, ///< projectGuid
     MF_CMD_DOWNLOAD_DEVICE = 44,       ///< value device index, text1 project name, client
-    MF_CMD_UPDATE_DEVICES = 45,        ///< projectGuid
+    MF_CMD_UPDATE_DEVICES = 45,        ///< projectGuid, text1 user name, text2 user ID
     MF_CMD_ALARM_HISTORY_ENTRY = 46,   ///< document, text1 one line of fields
     MF_CMD_CONNECT_BATCH_SESSION = 47,
     MF_CMD_SERVICE_REFRESH = 48,

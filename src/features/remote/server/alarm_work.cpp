@@ -109,6 +109,12 @@ void ZServProcessAckQueue(const RemoteAcknowledgement& acknowledgement)
 
 // Changing a level
 
+void AuditChange(const CProject& project, const ZServCommandInfo& command, const QString& line)
+{
+    TheAuditTrail().LogProjectAction(AuditAction::ProjectChanged, &project,
+                                     {.text = line, .user = command.userName, .userId = command.userId});
+}
+
 /// Tells whether anything changed.
 bool ZServApplyAlarmSetting(CProject& project, Channel& channel, const ZServCommandInfo& command)
 {
@@ -132,8 +138,7 @@ bool ZServApplyAlarmSetting(CProject& project, Channel& channel, const ZServComm
         ChangeLevelInWorkingCopy(project, channel, command.level, before);
     }
     for (const QString& line : lines)
-        TheAuditTrail().LogProjectAction(AuditAction::ProjectChanged, &project,
-                                         {.text = line, .user = command.userName, .userId = command.userId});
+        AuditChange(project, command, line);
     if (lines.isEmpty())
         return false;
     const bool later = LeadingInt(command.value.section(u';', 1, 1)) != 0;
@@ -161,6 +166,18 @@ bool MayChangeLevel(const CProject& project, const ZServCommandInfo& command)
     }
 }
 
+bool ChangeDelay(const AlarmLevelRef& target, const Channel& channel, const ZServCommandInfo& command)
+{
+    const QString before = channel.settings.levels[command.level].delayText;
+    if (!ValidateAlarmValueText(target.project, command.value.toUpper()) ||
+        !ApiSetChannelAlarmDelay(target, command.value))
+        return false;
+    if (command.value != before)
+        AuditChange(target.project, command,
+                    Format(text::LevelDelayChanged, channel.number, command.level + 1, command.value, before));
+    return true;
+}
+
 bool ChangeLevel(CProject& project, const ZServCommandInfo& command)
 {
     if (!MayChangeLevel(project, command))
@@ -169,8 +186,7 @@ bool ChangeLevel(CProject& project, const ZServCommandInfo& command)
     const AlarmLevelRef target{project, command.channelNumber, command.level};
     switch (command.code) {
     case Code::Delay:
-        return ValidateAlarmValueText(project, command.value.toUpper()) &&
-               ApiSetChannelAlarmDelay(target, command.value);
+        return channel && ChangeDelay(target, *channel, command);
     case Code::LevelFlags:
         return ApiSetChannelAlarmFlags(target, LeadingInt(command.value));
     case Code::Hysteresis:

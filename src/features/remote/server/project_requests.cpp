@@ -257,6 +257,12 @@ void OnTestProject(ZServRequest& request)
     PostForProject(request, {.code = MF_CMD_REMOTE_TEST, .text2 = user.name, .text3 = user.userId, .param2 = 1});
 }
 
+void OnUpdateDevices(ZServRequest& request)
+{
+    PayloadReader reader = request.Reader();
+    PostForProject(request, {.code = MF_CMD_UPDATE_DEVICES, .text1 = reader.Line(), .text2 = reader.Line()});
+}
+
 template <MainFrameCommand Code>
 void PostWithGuid(ZServRequest& request)
 {
@@ -314,11 +320,16 @@ void UpdateFileInfo(CProject& project, ZServRequest&)
 
 void DeleteData(CProject& project, ZServRequest& request)
 {
+    const bool events = request.header.p5 == DeleteEventLog;
     RequireOfPeer(!IsRecordedElsewhere(project));
-    if (request.header.p5 == DeleteEventLog)
-        RequireOfPeer(RemoveProjectData(project));
-    else if (request.header.p5 == DeleteAlarmLogs)
-        RequireOfPeer(DeleteAlarmFiles(project));
+    if (!events && request.header.p5 != DeleteAlarmLogs)
+        return;
+    RequireOfPeer(events ? RemoveProjectData(project) : DeleteAlarmFiles(project));
+    PayloadReader reader = request.Reader();
+    const QString user = reader.Line();
+    if (!request.client->serviceCompanion) // which writes it into the same trail
+        TheAuditTrail().LogProjectAction(events ? AuditAction::EventLogDeleted : AuditAction::AlarmHistoryDeleted,
+                                         &project, {.user = user, .userId = reader.Line()});
 }
 
 void SetManualSaving(CProject& project, ZServRequest& request)
@@ -351,7 +362,7 @@ void AddProjectRequests(RequestTable& table)
     table.Add(ZSERV_MSG_CLOSE_PROJECT, {OnCloseProject, OnGuiThread});
     table.Add(ZSERV_MSG_START_PROJECT_LIST, {OnStartProjectList});
     table.Add(ZSERV_MSG_CLOSE_IDLE_PROJECTS, {OnCloseIdleProjects});
-    table.Add(ZSERV_MSG_UPDATE_DEVICES, {PostWithGuid<MF_CMD_UPDATE_DEVICES>});
+    table.Add(ZSERV_MSG_UPDATE_DEVICES, {OnUpdateDevices});
 
     table.Add(ZSERV_MSG_LOG_EVENT, {WithProject<ZServLogEvent>, OnGuiThread});
     table.Add(ZSERV_MSG_PAUSE_PROJECT, {WithProject<Pause>, OnGuiThread});
