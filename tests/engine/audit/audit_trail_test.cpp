@@ -4,6 +4,7 @@
 #include "engine/devices/ports/network.h"
 #include "engine/devices/table/device_table.h"
 #include "engine/project/model/project.h"
+#include "engine/project/model/state/remote_state.h"
 #include "engine/project/saving/save_manager.h"
 #include "engine/settings/program/settings.h"
 #include "engine/settings/users/users.h"
@@ -110,6 +111,13 @@ TEST_F(AuditTrail, SelectsByMonthTimeAndProject)
                 ElementsAre(named("Kiln"), named("")));
     EXPECT_THAT(Stored({{}, 0, 4e9, "oven*"}), ElementsAre(named("Oven"), named("Oven 2")));
     EXPECT_FALSE(ReadAuditTrail({TestPath("nowhere"), 0, 4e9}));
+}
+
+TEST_F(AuditTrail, NamesTheProjectOfAServerByItsPathThere)
+{
+    project->remote.serverPath = "/plant/Oven.pro";
+    trail.LogProjectAction(AuditAction::MeasurementStopped, project.get());
+    EXPECT_THAT(Stored(), ElementsAre(Field(&AuditRecord::project, "/plant/Oven.pro")));
 }
 
 TEST_F(AuditTrail, ReadsLongFilesInPiecesAndCanBeCancelled)
