@@ -4,6 +4,7 @@
 #include "common/format.h"
 #include "common/log/service_message.h"
 #include "common/strings/stored_text.h"
+#include "common/system/program_state.h"
 #include "common/texts.h"
 #include "engine/audit/audit_trail.h"
 #include "engine/hooks/remote_client.h"
@@ -119,7 +120,7 @@ bool Store(CProject& project)
 bool ChangeAndPassOn(CProject& project, Channel& channel, int level, const AlarmLevelChanges& wanted, bool& changed)
 {
     const AlarmLevelSettings former = channel.settings.levels[level];
-    const QStringList lines = ChangeLevel(project, channel, level, wanted);
+    QStringList lines = ChangeLevel(project, channel, level, wanted);
     if (lines.isEmpty())
         return true;
     if (!project.IsRemoteView()) {
@@ -128,6 +129,9 @@ bool ChangeAndPassOn(CProject& project, Channel& channel, int level, const Alarm
         Revert(project, channel, level, former);
         return false;
     }
+    // A service writes them into the same trail.
+    if (project.IsRemoteView() && IsServiceClient())
+        lines.clear();
     for (const QString& line : lines)
         TheAuditTrail().LogProjectAction(AuditAction::ProjectChanged, &project, {line});
     changed = true;

@@ -13,6 +13,7 @@
 #include "common/numbers/number_scanner.h"
 #include "common/strings/characters.h"
 #include "common/strings/stored_text.h"
+#include "common/texts.h"
 #include "common/time/clock.h"
 #include "engine/audit/audit_trail.h"
 #include "engine/hooks/batch_files.h"
@@ -42,6 +43,8 @@ constexpr double ExportWindowSeconds = 10;
 QString ServerName(const CProject& project)
 {
     const int connection = project.remote.serverConnection;
+    if (connection == LocalServiceConnection)
+        return LoadResourceText(text::Service);
     const bool configured = connection >= 0 && connection < RemoteServerCount;
     return configured ? Settings()->remote.connections[connection].computer : QString();
 }
@@ -199,7 +202,8 @@ bool AddUserEvent(CProject& project, QString text, TimeValue time)
     RemoveControlChars(text);
     if (!AddEventLogEntry(project, text, time))
         return false;
-    TheAuditTrail().LogProjectAction(AuditAction::UserEvent, &project, {text});
+    if (!project.IsRemoteView()) // has been told with its server's name
+        TheAuditTrail().LogProjectAction(AuditAction::UserEvent, &project, {text});
     return true;
 }
 

@@ -7,8 +7,11 @@
 #include "common/numbers/crc16.h"
 #include "common/strings/hex_text.h"
 #include "common/time/clock.h"
+#include "engine/audit/audit_trail.h"
+#include "engine/hooks/remote_client.h"
 #include "engine/project/events/channel_event_edit.h"
 #include "engine/project/events/event_log.h"
+#include "engine/project/model/state/remote_state.h"
 #include "engine/project/scan/time_base.h"
 #include "support/mounted_drive.h"
 #include "support/qt_printers.h"
@@ -103,6 +106,21 @@ TEST(EventLog, OnlyAPresentEntryIsExportedAndAFailedWriteIsNoSuccess)
 
     project->files.path = TestPath("gone/Plant.pro");
     EXPECT_FALSE(AddUserEvent(*project, "lost"));
+}
+
+TEST(EventLog, AUserEventForAServersProjectIsToldOnceInTheAuditTrail)
+{
+    struct Server : RemoteClient {
+        bool ZClientLogEvent(int, const QUuid&, const QString&) override { return true; }
+        Connection<RemoteClient> connection{*this};
+    } server;
+    TheAuditTrail().SetActive(true);
+    const auto view = MakeTestProject();
+    view->settings.origin = ProjectOrigin::RemoteView;
+    view->remote.serverConnection = LocalServiceConnection;
+    EXPECT_TRUE(AddUserEvent(*view, "Door open"));
+    ASSERT_EQ(TheAuditTrail().RecentRecords().size(), 1u);
+    EXPECT_EQ(TheAuditTrail().RecentRecords()[0].project, "Plant (Service)");
 }
 
 TEST(ChannelEvents, SurviveTheirFile)
