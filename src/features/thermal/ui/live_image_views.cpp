@@ -2,12 +2,15 @@
 
 #include "common/format.h"
 #include "common/numbers/number_scanner.h"
+#include "common/texts.h"
 #include "common/time/time_text.h"
+#include "engine/audit/audit_trail.h"
 #include "engine/devices/table/device_table.h"
 #include "engine/devices/table/driver_settings.h"
 #include "engine/project/alarms/current_alarms.h"
 #include "engine/project/lifecycle/project_prompts.h"
 #include "engine/project/model/project.h"
+#include "engine/project/model/project_locks.h"
 #include "engine/settings/users/user_access.h"
 #include "features/thermal/texts.h"
 #include "features/thermal/ui/profile_view.h"
@@ -170,7 +173,15 @@ void AlarmImageView::Acknowledge()
 {
     if (!CheckUserRight(Right::AcknowledgeAlarm, &m_project))
         return;
+    std::unique_lock lock(ChannelAlarmLock());
+    const ChannelAlarmInfo* found = FindCurrentAlarm(m_project, m_alarmId);
+    const ChannelAlarmInfo alarm = found ? *found : ChannelAlarmInfo{.state = AckState::Acknowledged};
+    lock.unlock();
     UpdateAlarmState(m_project, m_alarmId);
+    if (alarm.state != AckState::Acknowledged)
+        TheAuditTrail().LogProjectAction(AuditAction::AlarmAcknowledged, &m_project,
+                                         {Format("%s: %d  %s: %d (%s)", text::Channel, alarm.channelNumber, text::Level,
+                                                 alarm.level + 1, FormatDateTime(alarm.cameTime))});
     ParentFrame()->ForceClose();
 }
 

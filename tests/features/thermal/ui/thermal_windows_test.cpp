@@ -21,6 +21,7 @@
 #include "features/thermal/ui/zone_editor.h"
 #include "features/window_layouts/layout_format.h"
 #include "features/window_layouts/ui/layout_windows.h"
+#include "support/audit_lines.h"
 #include "support/child_process.h"
 #include "support/logged_in_user.h"
 #include "support/recording_plant.h"
@@ -513,12 +514,16 @@ TEST_F(ThermalWindows, AlarmsKeepTheirImageUntilTheyAreAcknowledged)
     Scan(*oven, 1);
     first.grab();
     EXPECT_EQ(first.ShownFrame().pixels, pixels);
+    for (const int id : {1, 2, 3, 4})
+        oven->alarms.current.push_back({.alarmId = id, .channelNumber = 1, .state = AckState::Unacknowledged});
+    TheAuditTrail().SetActive(true);
     LogInWith({Right::OnlineWindows});
     Click(first, AlarmImageView::IdAcknowledge);
     EXPECT_FALSE(first.ParentFrame()->IsClosed());
     LogInWith({Right::OnlineWindows, Right::AcknowledgeAlarm});
     Click(first, AlarmImageView::IdAcknowledge);
     EXPECT_TRUE(first.ParentFrame()->IsClosed());
+    EXPECT_THAT(AuditLines(AuditAction::AlarmAcknowledged), SizeIs(1));
 
     // A project window follows the camera.
     auto& live =
