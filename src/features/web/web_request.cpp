@@ -252,8 +252,8 @@ private:
         const std::optional<WebUser> user = CheckLoginForm(m_request.body, m_request.client, m_server.logins);
         if (!user || !m_server.sessions.SetSessionUser(m_sessionId, *user))
             return false;
-        TheAuditTrail().LogProjectAction(AuditAction::WebLogin, nullptr,
-                                         {.user = user->loginName, .userId = user->userId});
+        TheAuditTrail().LogAction(AuditAction::WebLogin, {},
+                                  {.user = user->loginName, .userId = user->userId, .computer = m_request.client});
         TraceWeb("AddLogin", "****" + user->loginName.toUtf8());
         return true;
     }

@@ -1,6 +1,7 @@
 #include "support/web_rig.h"
 
 #include "common/strings/hex_text.h"
+#include "engine/audit/audit_trail.h"
 #include "engine/project/alarms/alarm_files.h"
 #include "engine/project/groups/channel_groups.h"
 #include "engine/project/lifecycle/project_lookup.h"
@@ -221,7 +222,10 @@ TEST_F(WebPages, ScriptsRecordWhatTheyDoInTheNameOfTheBrowsersUser)
     level.actions[0] = AddAlarmAction(project->settings.alarms, {.type = ALARM_ACTION_MESSAGE, .text = "Too hot"});
     Measure();
     RequireLogin();
+    TheAuditTrail().SetActive(true);
     ASSERT_TRUE(LogIn("Ann"));
+    EXPECT_EQ(TheAuditTrail().RecentRecords().front().texts,
+              (AuditTexts{.user = "Ann", .userId = "7", .computer = "127.0.0.1"}));
     SetLoginSession({.loggedIn = true, .loginName = "Bob"});
     WriteTestFile(TestPath("scripts/s.zbs"), "LogEvent Now, \"Valve shut\", 0 : AckChannelAlarm 2, 1, 0, \"\", 0\n"
                                              "SetChannelEvent Now, 2, \"too hot\", 1, -1");
