@@ -9,6 +9,7 @@
 #include "common/format.h"
 #include "common/prompts.h"
 #include "common/strings/stored_text.h"
+#include "common/system/gui_call.h"
 #include "common/system/program_state.h"
 #include "common/texts.h"
 #include "common/time/clock.h"
@@ -62,8 +63,10 @@ QString AskForComment()
 void FillInOriginator(AuditTexts& texts)
 {
     if (texts.user.isEmpty()) {
-        // What happens by itself while the login dialog is open is not the doing of whoever was there last.
-        const LoginInfo login = IsLoginRequired() ? LoginInfo() : GetLoginInfo();
+        // What happens by itself while the login dialog is open is not the doing of whoever was there last, nor is what
+        // a schedule or a client without a login does that of whoever is there now. A service names itself.
+        const bool isOwn = !IsLoginRequired() && (IsServiceMode() || !WorkForOthers::IsOn());
+        const LoginInfo login = isOwn ? GetLoginInfo() : LoginInfo();
         texts.user = login.name;
         if (texts.userId.isEmpty())
             texts.userId = login.userId;

@@ -123,6 +123,7 @@ void ScriptRunner::StartScript(const ScriptRequest& request)
     // Only the GUI thread knows the active project; otherwise it is the one that is active when the script runs.
     if (!NamesProject(script.context) && IsUserInterfaceThread())
         script.context.project = GetActiveProject();
+    const WorkForOthers asked(request.context.askedBy);
     TheAuditTrail().LogProjectAction(AuditAction::ScriptStarted, nullptr, {.text = request.file});
     TheScriptQueue().EnqueueScript(std::move(script));
 }

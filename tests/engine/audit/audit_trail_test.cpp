@@ -1,5 +1,6 @@
 #include "engine/audit/audit_trail.h"
 
+#include "common/system/gui_call.h"
 #include "engine/audit/audit_reader.h"
 #include "engine/devices/ports/network.h"
 #include "engine/devices/table/device_table.h"
@@ -152,20 +153,23 @@ TEST_F(AuditTrail, WritesNothingWhileOffOrMuted)
     EXPECT_THAT(trail.RecentRecords(), ElementsAre(Field(&AuditRecord::action, AuditAction::Login)));
 }
 
-TEST_F(AuditTrail, NamesNobodyForWhatHappensAfterALogout)
+TEST_F(AuditTrail, NamesNobodyForWhatHappensAfterALogoutOrIsAskedForByNobodyHere)
 {
     ChangeUsers([](UserAdministration& users) { users.settings.administrators[0] = {"Boss1", "A1", {}}; });
     SetLoginSession({.loggedIn = true, .administratorSlot = 0, .lastUserName = "Administrator", .lastUserId = "A1"});
+    {
+        const WorkForOthers client;
+        trail.LogAction(AuditAction::MeasurementStopped);
+    }
     trail.LogAction(AuditAction::Logout);
     SetLoginSession({.lastUserName = "Administrator", .lastUserId = "A1"});
     trail.LogAction(AuditAction::ScriptStarted);
     trail.LogAction(AuditAction::MeasurementPaused, {}, {.user = "Administrator"});
 
-    const auto records = Stored();
-    ASSERT_EQ(records.size(), 3u);
-    EXPECT_EQ(records[0].texts.user + records[0].texts.userId, "AdministratorA1");
-    EXPECT_EQ(records[1].texts.user + records[1].texts.userId, "");
-    EXPECT_EQ(records[2].texts.user + records[2].texts.userId, "AdministratorA1");
+    QStringList users;
+    for (const AuditRecord& record : Stored())
+        users += record.texts.user + record.texts.userId;
+    EXPECT_THAT(users, ElementsAre("", "AdministratorA1", "", "AdministratorA1"));
 }
 
 TEST_F(AuditTrail, InsistsOnOneCommentForAChange)

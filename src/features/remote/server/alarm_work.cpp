@@ -5,6 +5,7 @@
 #include "common/log/guarded.h"
 #include "common/log/log.h"
 #include "common/strings/identifiers.h"
+#include "common/system/gui_call.h"
 #include "common/texts.h"
 #include "common/time/clock.h"
 #include "common/time/time_text.h"
@@ -88,6 +89,7 @@ void AckAlarm(const RemoteAcknowledgement& by, const RemoteAcknowledgement::Alar
     }
     const QString what = Format("%s: %d  %s: %d %s", text::Channel, named.channelNumber, text::Level, named.level + 1,
                                 alarm ? Format("(%s)", FormatDateTime(alarm->cameTime)) : QString());
+    const WorkForOthers client; // which may have named nobody
     TheAuditTrail().LogProjectAction(AuditAction::AlarmAcknowledged, project.get(),
                                      {what, by.comment, by.userName, by.userId, by.computer});
 }
@@ -111,6 +113,7 @@ void ZServProcessAckQueue(const RemoteAcknowledgement& acknowledgement)
 
 void AuditChange(const CProject& project, const ZServCommandInfo& command, const QString& line)
 {
+    const WorkForOthers client; // which may have named nobody
     TheAuditTrail().LogProjectAction(AuditAction::ProjectChanged, &project,
                                      {.text = line, .user = command.userName, .userId = command.userId});
 }
