@@ -2,6 +2,7 @@
 
 #include "common/busy.h"
 #include "common/format.h"
+#include "common/numbers/numeric.h"
 #include "common/strings/characters.h"
 #include "engine/audit/audit_trail.h"
 #include "engine/devices/ports/network.h"
@@ -56,6 +57,8 @@ QStringList DescribeGeneralChanges(const CProject& project, const CProject& conf
         lines << Format("New polynomial file: %s  (%s)", now.polynomialFile, before.polynomialFile);
     if (!IsSameInformation(now.description, before.description))
         lines << LoadResourceText(text::ProjectInformation);
+    if (!IsNearlyEqual(now.interval.seconds, before.interval.seconds))
+        lines << Format("Sample rate: %g s (%g s)", now.interval.seconds, before.interval.seconds);
     if (marks.Has(ChangeMark::AutoFile))
         lines << "AutoFile";
     if (marks.Has(ChangeMark::DataReduction))

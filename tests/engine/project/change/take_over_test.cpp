@@ -16,6 +16,7 @@
 #include "engine/project/runtime/project_jobs.h"
 #include "engine/project/scan/history_buffers.h"
 #include "engine/project/scan/scan_devices.h"
+#include "engine/project/scan/time_base.h"
 #include "engine/project/tokens/variables.h"
 #include "engine/settings/program/settings.h"
 #include "support/audit_lines.h"
@@ -226,6 +227,7 @@ TEST_F(TakeOver, EveryDifferenceIsLoggedEvenWhereTheFolderCannotBeWritten)
 {
     project->files.path = TestPath("missing/Plant.pro");
     const auto edited = CreateCopy(*project);
+    SetScanInterval(*edited, 90);
     edited->settings.autoStopScans = {true, 50};
     edited->settings.reduction = {.type = ReductionType::Controlled,
                                   .intervalSaving = true,
@@ -251,6 +253,7 @@ TEST_F(TakeOver, EveryDifferenceIsLoggedEvenWhereTheFolderCannotBeWritten)
     project->run.condition.Clear(ProjectState::NoRecordedData);
     ApplyConfiguration(*project, *edited, TakeMath::No, ChangeLogMode::Edited);
     EXPECT_EQ(AuditLines(AuditAction::ProjectChanged).join('\n').toStdString(),
+              "Sample rate: 90 s (1 s)\n"
               "Data reduction: Controlled Interval: 2.5 min, mean values Off; First scan Off  (Off)\n"
               "DAQ stop after: On, 50 scans (Off, 100 scans)\n"
               "Alarm action,  2: changed\n"
