@@ -109,8 +109,7 @@ QString AuditTrailManager::PendingTransferFile() const
 bool AuditTrailManager::AcceptsProject(const CProject& project) const
 {
     const ProjectOrigin origin = project.settings.origin;
-    return m_active && origin != ProjectOrigin::RemoteView && origin != ProjectOrigin::BatchFile &&
-           origin != ProjectOrigin::ReceivedFile;
+    return m_active && origin != ProjectOrigin::BatchFile && origin != ProjectOrigin::ReceivedFile;
 }
 
 bool AuditTrailManager::CheckAppend() const

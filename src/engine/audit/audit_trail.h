@@ -26,8 +26,8 @@ public:
     /// The list of archived files that the central server has not got yet.
     QString PendingTransferFile() const;
 
-    /// Whether the trail is active and the project's data are archived before they are deleted. Views of remote
-    /// projects and of batch files take no part.
+    /// Whether the trail is active and the project's data are archived before they are deleted. Opened batch files take
+    /// no part.
     bool AcceptsProject(const CProject& project) const;
     /// Whether this month's file can be appended to; tells the user when it cannot.
     bool CheckAppend() const;

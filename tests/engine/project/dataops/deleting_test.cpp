@@ -88,6 +88,22 @@ TEST_P(Deleting, AllDataMeansEveryAutoFileIsArchivedFirst)
     EXPECT_EQ(ReadTestFile(Archives()[0].replace(".pro", ".alm2023_01")), "old alarms");
 }
 
+TEST_P(Deleting, BesideAServiceTheDataAreArchivedToo)
+{
+    SwitchAuditOn();
+    PrepareSaved();
+    RecordScans(0, 12);
+    project->settings.origin = ProjectOrigin::RemoteView;
+    ASSERT_TRUE(DeleteDataRange(*project, TimeRange{Start + 10, Start + 11}));
+    ASSERT_TRUE(DeleteAllData(*project));
+    std::vector<std::vector<int>> archived;
+    for (const QString& path : Archives()) {
+        archived.push_back(ScanNumbersOf(path));
+        EXPECT_FALSE(Open(path)->IsRemoteView());
+    }
+    EXPECT_THAT(archived, testing::UnorderedElementsAre(Numbers(10, 2), Numbers(0, 10)));
+}
+
 TEST_P(Deleting, NothingGoesWhenTheArchiveOrTheNewFileCannotBeWritten)
 {
     SwitchAuditOn();
