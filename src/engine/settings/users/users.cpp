@@ -85,7 +85,7 @@ QString UserAdministration::CurrentUserName() const
 
 QString UserAdministration::UserIdOf(const QString& name) const
 {
-    if (name.isEmpty() && !session.loggedIn)
+    if (name.isEmpty() && (!session.loggedIn || IsServiceMode())) // which is not the administrator himself
         return {};
     if (const std::optional<int> slot = name.isEmpty() ? session.administratorSlot : SlotOfLoginName(name))
         return settings.administrators.at(*slot).userId;

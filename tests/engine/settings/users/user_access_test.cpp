@@ -111,6 +111,7 @@ TEST_F(UserAccess, OnlyTheServiceItselfIsTheServiceUser)
     SetServiceMode(true);
     SetLoginSession({.loggedIn = true, .administratorSlot = 0});
     EXPECT_EQ(GetCurrentUserName(), "ZELK-Service");
+    EXPECT_EQ(GetUserId(), "");
     EXPECT_TRUE(IsAdministrator() && CheckUserRight(Right::Script));
     EXPECT_FALSE(IsAdministrator("ZELK-Service") || CheckUserRight(Right::Script, nullptr, "ZELK-Service"));
 }
