@@ -11,6 +11,7 @@
 #include "engine/devices/connection/device_io.h"
 #include "engine/devices/table/device_types.h"
 #include "engine/settings/program/settings.h"
+#include "platform/wait_turns.h"
 #include "support/device_recording.h"
 #include "support/range_change.h"
 #include "support/scan_texts.h"
@@ -326,7 +327,14 @@ TEST_F(Easybus, ALongDownloadLetsOthersOnTheLineBeMeasured)
     GapDownloader& gaps = *GapDownloader::Of(device.type);
     gaps.Queue(index, {GetLocalTimeSeconds() - 50000, 0}, 0);
     gaps.Stop();
-    std::jthread download([&gaps] { gaps.RunPass(); });
+    std::jthread download([&gaps] {
+        // By the test's clock, the pauses that it makes for others would take no time.
+        platform::SetWaitTurn([] {
+            std::this_thread::sleep_for(std::chrono::milliseconds(1));
+            return true;
+        });
+        gaps.RunPass();
+    });
     ASSERT_TRUE(Eventually([this] { return device.downloadProgress > 0; }));
     GetDevice(second).pollStart = true;
     EXPECT_EQ(PollDevice(second), DEV_STATUS_DONE);
