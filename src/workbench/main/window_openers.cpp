@@ -216,14 +216,15 @@ MDIFrame* OpenStatisticsWindow(CProject& project, StatisticsRequest request, Win
         ShowMessage(text::ZelkServiceMessage, text::NoTextOutputChannel);
         return nullptr;
     }
+    const bool hadData = project.HasRecordedData();
     UpdateDataFileInfo(project);
-    if (!HasValidData(project))
-        return nullptr;
-    if (GetFileSize64(request.dataFile) == 0 && !HasAnyData(project)) {
+    if (hadData && GetFileSize64(request.dataFile) == 0 && !HasAnyData(project)) {
         project.autoFiles.selectedIndex = -1;
         ServiceMessage(text::RecordedFileGone);
         return nullptr;
     }
+    if (!HasValidData(project))
+        return nullptr;
     WarnOfOldCopy(project);
     return OpenProjectWindow(project, WindowKind::Statistics, request.range ? WindowReuse::AlwaysNew : reuse, request);
 }

@@ -354,6 +354,15 @@ TEST_F(NumericWindow, ClosesWhenNoFileIsLeft)
     EXPECT_TRUE(QTest::qWaitFor([this] { return prompts.shown.contains("The data file is not available anymore!"); }));
 }
 
+TEST_F(NumericWindow, StatisticsTellThatTheDataFileIsGone)
+{
+    RecordFile(5);
+    UpdateDataFileInfo(*project);
+    QFile::remove(project->files.dataFile);
+    EXPECT_FALSE(OpenStatisticsWindow(*project, {}, WindowReuse::AlwaysNew));
+    EXPECT_THAT(prompts.shown, ElementsAre("The data file is not available anymore!"));
+}
+
 TEST_F(NumericWindow, ARangeRunsAcrossAutomaticFilesAndCannotBeDeleted)
 {
     RecordAutoFiles();
