@@ -1,6 +1,7 @@
 #include "engine/project/groups/group_tree_html.h"
 
 #include "common/format.h"
+#include "engine/project/model/channels/channel_ops.h"
 #include "engine/project/model/project.h"
 
 namespace {
@@ -44,7 +45,7 @@ void AppendContent(QString& html, const CProject& project, const ChannelGroup& g
             continue;
         const QString handler = ClickHandler(style, Format("!%d", channel.number));
         html += Format("<li class='%s' %s>", Attribute(style.channelClass), handler) +
-                Link(handler, Format("%d %s", channel.number, channel.settings.inputName)) + "</li>\r\n";
+                Link(handler, Format("%d %s", channel.number, GetSourceName(channel))) + "</li>\r\n";
     }
 }
 
