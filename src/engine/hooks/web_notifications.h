@@ -14,6 +14,7 @@ enum class WebUpdate : std::uint32_t {
 struct WebSessionUser {
     QString name;
     QString userId;
+    bool loggedIn = false;
 };
 
 /// The web server, as the rest of the program sees it. Unconnected, it is off.

@@ -240,7 +240,7 @@ LoginInfo ScriptRunner::GetActor() const
 {
     if (m_current && m_current->context.kind == ScriptKind::WebPage) {
         const auto user = Connected<WebNotifications>().FindSessionUser(m_current->context.text3);
-        if (user && !user->name.isEmpty())
+        if (user && user->loggedIn)
             return {user->name, user->userId};
         if (!IsServiceMode())
             return {}; // not whoever sits here

@@ -80,7 +80,7 @@ void WebServer::SetSessionUpdateFlags(WebUpdate update)
 std::optional<WebSessionUser> WebServer::FindSessionUser(const QString& session)
 {
     const std::optional<WebUser> user = m_parts.sessions.GetSessionUser(session);
-    return user ? std::optional(WebSessionUser{user->loginName, user->userId}) : std::nullopt;
+    return user ? std::optional(WebSessionUser{user->loginName, user->userId, user->loggedIn}) : std::nullopt;
 }
 
 void WebServer::StartWebServer()

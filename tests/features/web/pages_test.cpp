@@ -221,6 +221,9 @@ TEST_F(WebPages, ScriptsRecordWhatTheyDoInTheNameOfTheBrowsersUser)
     level.flags.Set(ALARM_FLAG_LOG);
     level.actions[0] = AddAlarmAction(project->settings.alarms, {.type = ALARM_ACTION_MESSAGE, .text = "Too hot"});
     Measure();
+    Served("x"); // begins the session
+    WriteTestFile(TestPath("scripts/o.zbs"), "LogEvent Now, \"Valve open\", 0");
+    Post("$SENDCMD.TXT", "SCRIPT:o.zbs;;Plant;1");
     RequireLogin();
     TheAuditTrail().SetActive(true);
     ASSERT_TRUE(LogIn("Ann"));
@@ -230,8 +233,9 @@ TEST_F(WebPages, ScriptsRecordWhatTheyDoInTheNameOfTheBrowsersUser)
     WriteTestFile(TestPath("scripts/s.zbs"), "LogEvent Now, \"Valve shut\", 0 : AckChannelAlarm 2, 1, 0, \"\", 0\n"
                                              "SetChannelEvent Now, 2, \"too hot\", 1, -1");
     Post("$SENDCMD.TXT", "SCRIPT:s.zbs;;Plant;1");
-    ASSERT_EQ(project->events.log.size(), 1u);
-    EXPECT_EQ(project->events.log[0].userName, "Ann");
+    ASSERT_EQ(project->events.log.size(), 2u);
+    EXPECT_EQ(project->events.log[0].userName, "");
+    EXPECT_EQ(project->events.log[1].userName, "Ann");
     ASSERT_EQ(project->channels[1].events.size(), 1u);
     EXPECT_EQ(project->channels[1].events[0].userName, "Ann");
     TheSaveManager().Drain();
