@@ -67,3 +67,7 @@ private:
 };
 
 AuditTrailManager& TheAuditTrail();
+
+/// The path by which records name the project. An opened batch has a temporary project file, and so has the view of a
+/// server's project.
+QString AuditedPath(const CProject& project);

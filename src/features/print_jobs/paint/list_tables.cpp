@@ -307,8 +307,7 @@ std::optional<GridInfo> MakeAuditTrailTable(TimeRange range, const CProject* pro
         return OwnAuditLines(*project);
 
     const UserFileSettings users = Settings()->userFile;
-    AuditQuery query{TheAuditTrail().Folder(), range.first, range.last,
-                     project ? project->files.path.Get() : QString()};
+    AuditQuery query{TheAuditTrail().Folder(), range.first, range.last, project ? AuditedPath(*project) : QString()};
     if (users.useKrs)
         query.extension = "pnat";
     const bool atHand = !users.useKrs || Connected<KRSClient>().FetchAuditFiles(query.folder, range.first, range.last);

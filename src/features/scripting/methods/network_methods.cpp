@@ -147,7 +147,7 @@ QString AuditNameOf(const CProject& project)
 {
     const int server = project.remote.serverConnection;
     if (!project.IsRemoteView() || server < 0 || server >= RemoteServerCount)
-        return project.remote.serverPath.isEmpty() ? project.files.path.Get() : project.remote.serverPath;
+        return AuditedPath(project);
     return Format("(%s) %s", Settings()->remote.connections[server].computer, project.Name());
 }
 

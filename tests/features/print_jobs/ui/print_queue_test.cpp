@@ -272,6 +272,18 @@ TEST_F(PrintJobs, AnAuditTrailTellsInFullWhatWasDone)
     EXPECT_THAT(PrintNext(), HasSubstr(details.toStdString() + " why, oh why"));
 }
 
+TEST_F(PrintJobs, AServersProjectHasItsAuditTrailInAFrame)
+{
+    TheAuditTrail().SetFolder(TestPath("audit"));
+    TheAuditTrail().SetActive(true);
+    project.remote.serverPath = "/plant/Oven.pro";
+    TheAuditTrail().LogProjectAction(AuditAction::MeasurementStopped, &project);
+    TheSaveManager().Drain();
+    const auto table = MakeAuditTrailTable({0, 4e9}, &project);
+    ASSERT_TRUE(table);
+    EXPECT_GT(table->RowCount(), 0);
+}
+
 TEST_F(PrintJobs, AReportIsPrintedAndWrittenAndItsFileNeedsNoPrinter)
 {
     struct Reports : AnalysisPrintouts {
