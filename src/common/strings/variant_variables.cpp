@@ -21,14 +21,15 @@ auto FindVariable(auto& variables, QStringView name)
 QString RealToString(const QVariant& value)
 {
     constexpr double FirstMeterReading = 1'000'000;
-    const double number = value.toDouble();
+    constexpr double SumError = 1e-13;
+    const bool isSingle = value.typeId() == QMetaType::Float;
+    const double number = isSingle ? FloatToString(value.toFloat()).toDouble() : value.toDouble();
     if (std::abs(number) >= FirstMeterReading)
         return Format("%.15g", number);
-    if (value.typeId() == QMetaType::Float)
-        return FloatToString(value.toFloat());
-    // "%g" has six digits, which are too few for a number that somebody has typed or rounded.
-    const QString text = Format("%.10g", number);
-    return text.toDouble() == number ? text : Format("%g", number);
+    // "%g" has six digits, which are too few for a price or a total. Measured values have more decimals than those.
+    const QString rounded = FormatTrimmedDouble(number, isSingle ? 2 : 3);
+    const bool isRounded = std::abs(rounded.toDouble() - number) <= SumError * std::abs(number);
+    return isRounded ? rounded : Format("%g", value.toDouble());
 }
 
 } // namespace

@@ -211,7 +211,9 @@ TEST(VariantVariables, AreFoundInAnyCaseAndPrinted)
     EXPECT_EQ(VariantToString(1002085.5), "1002085.5");
     EXPECT_EQ(VariantToString(12345.67), "12345.67");
     EXPECT_EQ(VariantToString(12345.67f), "12345.67");
-    EXPECT_EQ(VariantToString(64.0 / 3), "21.3333");
+    EXPECT_EQ(VariantToString(12012.35 + 3.11), "12015.46");
+    for (const QVariant& measured : {QVariant(87.123451f), QVariant(87.123451), QVariant(87.1234512329)})
+        EXPECT_EQ(VariantToString(measured), "87.1235");
     EXPECT_EQ(VariantToString(true), "-1");
     EXPECT_EQ(VariantToString(QDateTime({2024, 12, 24}, {13, 5, 9})), "24.12.2024 13:05:09");
     EXPECT_EQ(VariantToString(QStringList{"a"}), "");
