@@ -29,8 +29,8 @@ bool CanGoAsItIs(const QString& text)
 {
     constexpr qsizetype LongestLine = 998;
     return std::ranges::all_of(text, [](QChar c) { return c.unicode() < 0x80; }) &&
-           std::ranges::all_of(QStringView(text).split(u'\n'),
-                               [](QStringView line) { return line.size() <= LongestLine; });
+           std::ranges::all_of(QString(text).replace(u'\r', u'\n').split(u'\n'),
+                               [](const QString& line) { return line.size() <= LongestLine; });
 }
 
 bool HoldsNoAddress(QString entry)

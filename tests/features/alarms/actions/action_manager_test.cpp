@@ -199,6 +199,11 @@ TEST_F(Actions, AMailInAnyScriptArrivesReadable)
     Cycles(3);
     ASSERT_EQ(Log().size(), 2);
     EXPECT_TRUE(Log()[1].startsWith("1 0 ")) << Log()[1].data();
+    server.NextMail();
+
+    actions.AddEmail({.recipients = {"a@plant.test"}, .body = QString("1234\r").repeated(300)});
+    Cycles(3);
+    EXPECT_TRUE(server.NextMail().content.contains("1234\r\n1234\r\n"));
 }
 
 TEST_F(Actions, AServerThatIsDownIsTriedAgainAfterTheWait)
