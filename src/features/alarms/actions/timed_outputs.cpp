@@ -58,7 +58,10 @@ bool TimedOutputs::RequestStates(TimeValue now)
         const bool goesOn = std::ranges::any_of(m_work, [&](const Pulse& other) {
             return other.start && !other.done && other.output.name.compare(pulse.output.name, Qt::CaseInsensitive) == 0;
         });
-        SetDigitalOutputByName(pulse.output.name, goesOn, true);
+        // Somebody may have switched it off by hand meanwhile.
+        if (pulse.done && goesOn)
+            continue;
+        SetDigitalOutputByName(pulse.output.name, !pulse.done, true);
         changed = true;
     }
     return changed;

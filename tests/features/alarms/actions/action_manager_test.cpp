@@ -464,13 +464,20 @@ TEST_F(Actions, APulseEndsAfterItsDurationOrWhenTheClockIsSetBack)
     Cycles(1);
     EXPECT_FALSE(device.DigitalOutput(0));
 
-    actions.AddOutput({"adc - 1: do1", 2}, false);
-    Cycles(2);
-    actions.AddOutput({"ADC - 1: DO1", 2}, false);
-    Cycles(5);
-    EXPECT_TRUE(device.DigitalOutput(0)) << "for the later one";
-    Cycles(1);
-    EXPECT_FALSE(device.DigitalOutput(0));
+    for (const bool isSilenced : {false, true}) {
+        actions.AddOutput({"adc - 1: do1", 2}, false);
+        Cycles(2);
+        actions.AddOutput({"ADC - 1: DO1", 2}, false);
+        Cycles(2);
+        if (isSilenced) {
+            SetDigitalOutputByName("ADC - 1: DO1", false, true);
+            SetDigitalOutputs();
+        }
+        Cycles(3);
+        EXPECT_EQ(device.DigitalOutput(0), !isSilenced) << "for the later one, unless by hand";
+        Cycles(1);
+        EXPECT_FALSE(device.DigitalOutput(0));
+    }
 
     actions.AddOutput({"ADC - 1: DO1", 60}, true);
     Cycles(2);
