@@ -108,6 +108,6 @@ TEST_F(ViewUpdates, TheDayAndADurationGoByTheClockOfAServerInAnotherTimeZone)
     view->run.startTime = GetLocalTimeSeconds() - SecondsPerHour - 60;
     EXPECT_NEAR(GetMeasurementSeconds(*view), 60, 5);
     EXPECT_EQ(take(2, GetLocalTimeSeconds() + 2), 0);
-    view->channels[0].settings.deviceType = DeviceType::FILEDRV;
+    view->channels[1].settings.deviceType = DeviceType::FILEDRV;
     EXPECT_EQ(take(3, GetLocalTimeSeconds() - SecondsPerDay), 0) << "the time of a file";
 }

@@ -4,7 +4,6 @@
 #include "common/numbers/numeric.h"
 #include "common/time/clock.h"
 #include "common/time/time_zone.h"
-#include "engine/devices/table/device_types.h"
 #include "engine/hooks/batch_session.h"
 #include "engine/project/model/interfaces/measurement_control.h"
 #include "engine/project/model/project.h"
@@ -221,11 +220,6 @@ void SetMStartTime(CProject& project)
     project.recording.isRowDue = false;
     if (run.startTimeUtc == 0)
         run.startTimeUtc = RemoveTimeZoneShift(run.startTime);
-}
-
-bool ImportsFiles(const CProject& project)
-{
-    return project.channels.Count() > 0 && project.channels[0].settings.deviceType == DeviceType::FILEDRV;
 }
 
 TimeValue GetProjectClock(const CProject& project)

@@ -31,8 +31,6 @@ bool IsClockAlignedScanDue(const CProject& project, TimeValue now);
 
 /// Sets the start time of the measurement and makes the first scan due.
 void SetMStartTime(CProject& project);
-/// Whether its scans have the times that stand in the files.
-bool ImportsFiles(const CProject& project);
 /// The wall clock that the project's scans go by, which is its server's.
 TimeValue GetProjectClock(const CProject& project);
 /// Since its start, whatever has been done to the clock meanwhile; 0 while none runs.

@@ -5,6 +5,7 @@
 #include "common/files/paths.h"
 #include "common/numbers/number_text.h"
 #include "common/time/clock.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/hooks/plugin_hooks.h"
 #include "engine/hooks/script_host.h"
 #include "engine/project/alarms/alarm_periods.h"
@@ -17,12 +18,12 @@
 #include "engine/project/model/project_locks.h"
 #include "engine/project/queues/command_queue.h"
 #include "engine/project/scan/history_buffers.h"
-#include "engine/project/scan/time_base.h"
 #include "features/remote/wire/payload_reader.h"
 #include "features/remote/wire/remote_frame.h"
 #include "features/remote/wire/remote_records.h"
 #include "features/window_layouts/project_window_manager.h"
 
+#include <algorithm>
 #include <cmath>
 
 namespace {
@@ -171,7 +172,10 @@ void FollowServerClock(CProject& view)
 {
     constexpr double QuarterHour = 900;
     constexpr double LongestInterval = 300;
-    if (view.remote.scriptsAllowed && view.settings.interval.seconds <= LongestInterval && !ImportsFiles(view))
+    // Of several devices, one that reads files gives its times to all.
+    const bool hasTimesOfFiles = std::ranges::any_of(
+        view.channels, [](const Channel& channel) { return channel.settings.deviceType == DeviceType::FILEDRV; });
+    if (view.remote.scriptsAllowed && view.settings.interval.seconds <= LongestInterval && !hasTimesOfFiles)
         view.remote.clockLead = std::round((view.run.scanTime - GetLocalTimeSeconds()) / QuarterHour) * QuarterHour;
 }
 

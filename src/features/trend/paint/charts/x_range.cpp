@@ -1,6 +1,7 @@
 #include "features/trend/paint/charts/x_range.h"
 
 #include "common/time/clock.h"
+#include "engine/devices/table/device_types.h"
 #include "engine/project/model/project.h"
 #include "engine/project/scan/time_base.h"
 #include "engine/settings/program/settings.h"
@@ -120,6 +121,11 @@ void ConfigureRecorded(GraphState& state)
                    ToAxisRange(state, state.sectionStart != 0 ? state.sectionStart : state.startTime,
                                state.sectionEnd != 0 ? state.sectionEnd : end),
                    ToAxisRange(state, state.startTime, end));
+}
+
+bool ImportsFiles(const CProject& project)
+{
+    return project.channels.Count() > 0 && project.channels[0].settings.deviceType == DeviceType::FILEDRV;
 }
 
 TimeValue OnlineStart(const GraphState& state, const RingExtent& ring)
