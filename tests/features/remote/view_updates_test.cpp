@@ -104,10 +104,11 @@ TEST_F(ViewUpdates, TheDayAndADurationGoByTheClockOfAServerInAnotherTimeZone)
     };
     EXPECT_EQ(take(0, GetLocalTimeSeconds() - 5 * SecondsPerHour), 0) << "history";
     UpdateView(*view, ZCLIENT_MSG_FIRST_DATA_DONE, {});
-    EXPECT_EQ(take(1, GetLocalTimeSeconds() - SecondsPerHour - 3), -SecondsPerHour);
+    EXPECT_EQ(take(1, GetLocalTimeSeconds() - 4 * SecondsPerHour), 0) << "the last scan before a pause";
+    EXPECT_EQ(take(2, GetLocalTimeSeconds() - SecondsPerHour - 3), -SecondsPerHour);
     view->run.startTime = GetLocalTimeSeconds() - SecondsPerHour - 60;
     EXPECT_NEAR(GetMeasurementSeconds(*view), 60, 5);
-    EXPECT_EQ(take(2, GetLocalTimeSeconds() + 2), 0);
+    EXPECT_EQ(take(3, GetLocalTimeSeconds() + 2), 0);
     view->channels[1].settings.deviceType = DeviceType::FILEDRV;
-    EXPECT_EQ(take(3, GetLocalTimeSeconds() - SecondsPerDay), 0) << "the time of a file";
+    EXPECT_EQ(take(4, GetLocalTimeSeconds() - SecondsPerDay), 0) << "the time of a file";
 }

@@ -99,7 +99,7 @@ void OnWindowLayouts(CProject& view, Frame frame)
 
 void OnFirstDataDone(CProject& view, Frame)
 {
-    view.remote.surveillanceRunning = view.remote.scriptsAllowed = true;
+    view.remote.surveillanceRunning = view.remote.scriptsAllowed = view.remote.lastOldScanDue = true;
     view.run.condition.Clear(ProjectState::MeasurementEnded);
     view.run.jobs.Set(ProjectJob::RefreshTitles);
 }
@@ -167,15 +167,17 @@ void TakeScan(CProject& view, PayloadReader& records)
     ++view.run.fileScanCount;
 }
 
-/// By the newest scan, once the history, whose scans are old, has come.
+/// By the newest scan, once the history has come. Where the measurement is paused, the last scan of that is old, too.
 void FollowServerClock(CProject& view)
 {
     constexpr double QuarterHour = 900;
     constexpr double LongestInterval = 300;
+    if (!view.remote.scriptsAllowed || std::exchange(view.remote.lastOldScanDue, false))
+        return;
     // Of several devices, one that reads files gives its times to all.
     const bool hasTimesOfFiles = std::ranges::any_of(
         view.channels, [](const Channel& channel) { return channel.settings.deviceType == DeviceType::FILEDRV; });
-    if (view.remote.scriptsAllowed && view.settings.interval.seconds <= LongestInterval && !hasTimesOfFiles)
+    if (view.settings.interval.seconds <= LongestInterval && !hasTimesOfFiles)
         view.remote.clockLead = std::round((view.run.scanTime - GetLocalTimeSeconds()) / QuarterHour) * QuarterHour;
 }
 

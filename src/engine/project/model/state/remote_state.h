@@ -47,6 +47,7 @@ struct RemoteState {
     QString serverPath;        ///< of the project file there
     /// By which the server's wall clock leads this computer's, in whole quarters of an hour: it may have another zone.
     std::atomic<double> clockLead{0};
+    bool lastOldScanDue = false; ///< the one that follows the end of the history
     bool scriptsAllowed = false;
     bool comesBack = false; ///< closes only until its server has it open again
     std::atomic<bool> runsOnServer{false};
