@@ -19,11 +19,10 @@ TEST_F(DXControl, AlarmLimitsReachTheRecorderWithTheDecimalsOfTheirRange)
         {.number = 1, .range = "TC,K,-200,1370"},    {.number = 2, .range = "VOLT,2V,-20000,20000"},
         {.number = 3, .range = "VOLT,20MV,0,20000"}, {.number = 4, .range = "SCALE,VOLT,20V,0,10,0,100,3,bar"},
         {.number = 5, .range = "DI,LEVEL,0,1"},      {.number = 101, .range = "ON,01+02,0,100,1,V"}};
-    recorder.settings = {{"SA1,1", "OFF"}, {"SA2,2", "ON,H,15000"}, {"SA3,1", "ON,L,1500"}, {"SA4,1", "OFF"},
-                         {"SA5,1", "OFF"}, {"SA101,1", "ON,H,5"},   {"BD1", "0"},           {"BD3", "0"},
-                         {"BD101", "0"}};
+    recorder.settings = {{"SA1,1", "OFF"}, {"SA2,1", "ON,H,15000"}, {"SA3,1", "ON,L,1500"}, {"SA4,1", "OFF"},
+                         {"SA5,1", "OFF"}, {"SA101,1", "ON,H,5"},   {"BD2", "10"}};
     Prepare();
-    std::vector<DeviceUpdateInfo> levels = {Level(0, 0, 150, 5), Level(1, 1, 1.5f), Level(2, 0, 1.5f),
+    std::vector<DeviceUpdateInfo> levels = {Level(0, 0, 150, 5), Level(1, 0, 1.5f), Level(2, 0, 1.5f),
                                             Level(3, 0, 1.5f),   Level(4, 0, 1),    Level(5, 0, 7)};
     levels.back().on = false;
     levels = SendLevels(levels);
@@ -35,6 +34,40 @@ TEST_F(DXControl, AlarmLimitsReachTheRecorderWithTheDecimalsOfTheirRange)
     sent.removeIf([](const QByteArray& command) { return command.endsWith('?'); });
     EXPECT_THAT(sent, ElementsAre("SA 1,1,ON,T,1500,", "BD 1,5.000000", "SA 3,1,ON,H,1500,", "SA 4,1,ON,H,1500,",
                                   "SA 5,1,ON,H,1,", "SA 101,01,OFF"));
+}
+
+TEST_F(DXControl, TheDelayOfARecorderCountsOnlyWhereItIsReplacedOrGivenUp)
+{
+    struct Case {
+        const char* name;
+        QByteArray held;
+        QByteArray heldDelay;
+        float delay;
+        bool valueOnly;
+        QByteArrayList sent;
+    };
+    const Case cases[] = {
+        {"unchanged", "ON,T,1500", "10", 10, false, {}},
+        {"another delay", "ON,T,1500", "10", 5, false, {"SA 1,1,ON,T,1500,", "BD 1,5.000000"}},
+        {"no delay any more", "ON,T,1500", "10", 0, false, {"SA 1,1,ON,H,1500,"}},
+        {"the recorder's own delay, limit alone updated", "ON,T,1500", "10", 0, true, {}},
+        {"a type without delay, limit alone updated", "ON,H,1500", "5", 5, true, {}},
+    };
+    recorder.channels = {{1}};
+    Prepare();
+    for (const auto& [name, held, heldDelay, delay, valueOnly, sent] : cases) {
+        SCOPED_TRACE(name);
+        Edit([&](DXRecorder& each) { each.settings = {{"SA1,1", held}, {"BD1", heldDelay}}; });
+        DeviceUpdateInfo level = Level(0, 0, 1.5f, delay);
+        level.valueOnly = valueOnly;
+        recorder.TakeCommands();
+        level = SendLevels({level}).front();
+        EXPECT_EQ(level.status, sent.isEmpty() ? DEV_STATUS_UNCHANGED : DEV_STATUS_CONTINUE);
+        EXPECT_EQ(level.deviceDelay, valueOnly ? delay : heldDelay.toFloat());
+        QByteArrayList commands = recorder.TakeCommands({"SA", "BD"});
+        commands.removeIf([](const QByteArray& command) { return command.endsWith('?'); });
+        EXPECT_EQ(commands, sent);
+    }
 }
 
 TEST_F(DXControl, APModelRestsAndStoresWhileItsLevelsChange)

@@ -37,8 +37,11 @@ std::optional<int> QueriedAlarmLevels::ReadLevel(const DriverCall& call, DeviceU
     level.deviceTypeText = FromCodePage(heldFields.value(1)).trimmed();
     level.deviceLimit = static_cast<float>(LeadingInt(heldFields.value(2)) / PowerOfTenInt(*decimals));
     level.deviceDelay = level.delay;
-    if (level.level == LevelWithDelay) {
-        const auto delay = level.deviceOn ? Ask(call.index, FormatBytes("BD %s?", channel), level) : QByteArray();
+    // The recorder keeps a delay for each channel. It counts only where it is replaced or given up.
+    const bool isDelayed = level.deviceTypeText.compare("T", Qt::CaseInsensitive) == 0;
+    const bool delayCounts = level.delay != 0 || (isDelayed && !level.valueOnly);
+    if (level.level == LevelWithDelay && level.deviceOn && delayCounts) {
+        const auto delay = Ask(call.index, FormatBytes("BD %s?", channel), level);
         if (!delay)
             return std::nullopt;
         level.deviceDelay = static_cast<float>(LeadingDouble(delay->split(',').value(1)));
