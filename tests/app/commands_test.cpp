@@ -395,6 +395,18 @@ TEST_F(Commands, OpeningSeveralFilesAsksOnceWhetherToGoOnAfterAFailure)
     user.files = {{TestPath("a.pro"), TestPath("b.pro"), TestPath("c.pro")}};
     RunCommand(Cmd::OpenProject);
     EXPECT_EQ(user.shown, (QStringList{"File not found", "Project <" + TestPath("a.pro") + "> couldn`t be loaded."}));
+
+    struct : RemoteClient {
+        RemoteProjectUse ZClientIsProjectInUseOnServer(int, const QString& path, bool) override
+        {
+            return path.endsWith("a.pro") ? RemoteProjectUse::Loaded : RemoteProjectUse::Unused;
+        }
+    } server;
+    const Connection<RemoteClient> link(server);
+    user.files = {{TestPath("a.pro"), TestPath("b.pro")}};
+    user.shown.clear();
+    RunCommand(Cmd::OpenProject);
+    EXPECT_EQ(user.shown, QStringList{"File not found"}) << "one that a server has open keeps no other from opening";
 }
 
 TEST_F(Commands, ASnapshotStaysInsideTheProfilesFolder)

@@ -44,7 +44,7 @@ void OpenLocally()
     for (const QString& path : paths) {
         if (Connected<RemoteClient>().ZClientIsProjectInUseOnServer(NoConnection, path, paths.size() > 1) !=
             RemoteProjectUse::Unused)
-            return;
+            continue;
         const bool more = &path != &paths.last();
         if (!OpenDocumentFile(path) && more && AskQuestion(Format(text::LoadFailed, path)) != REQ_CONFIRMED)
             return;
