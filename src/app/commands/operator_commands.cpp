@@ -43,17 +43,13 @@ void SaveManually(CProject& project)
     }
 }
 
-void LogEventOnServer(const CProject& project, const QString& name)
+void LogEventOnServer(CProject& project, const QString& name)
 {
     const QString server = ConnectionName(project.remote.serverConnection);
     const QString event = ShowInputWindow({.caption = Format("%s (%s / %s)", text::InputUserEvent, name, server),
                                            .maxLength = MaxEventTextLength})
                               .value_or("");
-    if (event.isEmpty())
-        return;
-    if (Connected<RemoteClient>().ZClientLogEvent(project.remote.serverConnection, project.settings.serverGuid, event))
-        TheAuditTrail().LogAction(AuditAction::UserEvent, Format("%s (%s)", name, server), {event});
-    else
+    if (!event.isEmpty() && !AddUserEvent(project, event))
         ServiceMessage(text::EventNotSaved);
 }
 

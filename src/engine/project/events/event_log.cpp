@@ -13,7 +13,6 @@
 #include "common/numbers/number_scanner.h"
 #include "common/strings/characters.h"
 #include "common/strings/stored_text.h"
-#include "common/texts.h"
 #include "common/time/clock.h"
 #include "engine/audit/audit_trail.h"
 #include "engine/hooks/batch_files.h"
@@ -43,8 +42,6 @@ constexpr double ExportWindowSeconds = 10;
 QString ServerName(const CProject& project)
 {
     const int connection = project.remote.serverConnection;
-    if (connection == LocalServiceConnection)
-        return LoadResourceText(text::Service);
     const bool configured = connection >= 0 && connection < RemoteServerCount;
     return configured ? Settings()->remote.connections[connection].computer : QString();
 }
@@ -53,8 +50,11 @@ bool SendToServer(const CProject& project, const QString& text)
 {
     if (!Connected<RemoteClient>().ZClientLogEvent(project.remote.serverConnection, project.settings.serverGuid, text))
         return false;
-    TheAuditTrail().LogAction(AuditAction::UserEvent,
-                              Format("%s (%s)", GetFileBaseName(project.files.path), ServerName(project)), {text});
+    if (project.remote.serverConnection == LocalServiceConnection) // whose trail this is
+        TheAuditTrail().LogProjectAction(AuditAction::UserEvent, &project, {text});
+    else
+        TheAuditTrail().LogAction(AuditAction::UserEvent,
+                                  Format("%s (%s)", GetFileBaseName(project.files.path), ServerName(project)), {text});
     return true;
 }
 
@@ -202,7 +202,7 @@ bool AddUserEvent(CProject& project, QString text, TimeValue time)
     RemoveControlChars(text);
     if (!AddEventLogEntry(project, text, time))
         return false;
-    if (!project.IsRemoteView()) // has been told with its server's name
+    if (!project.IsRemoteView()) // has been told
         TheAuditTrail().LogProjectAction(AuditAction::UserEvent, &project, {text});
     return true;
 }

@@ -118,9 +118,10 @@ TEST(EventLog, AUserEventForAServersProjectIsToldOnceInTheAuditTrail)
     const auto view = MakeTestProject();
     view->settings.origin = ProjectOrigin::RemoteView;
     view->remote.serverConnection = LocalServiceConnection;
+    view->remote.serverPath = "/plant/Plant.pro";
     EXPECT_TRUE(AddUserEvent(*view, "Door open"));
     ASSERT_EQ(TheAuditTrail().RecentRecords().size(), 1u);
-    EXPECT_EQ(TheAuditTrail().RecentRecords()[0].project, "Plant (Service)");
+    EXPECT_EQ(TheAuditTrail().RecentRecords()[0].project, "/plant/Plant.pro") << "as in its other records";
 }
 
 TEST(ChannelEvents, SurviveTheirFile)
