@@ -154,6 +154,13 @@ TEST_F(Core, OnlyWhatAUserHereAsksForOpensABox)
     EXPECT_EQ(user.shown, QStringList{"Project cannot be read!"});
 }
 
+TEST_F(Core, AClientWhoseBatchSessionDoesNotStartIsToldNothingOlder)
+{
+    CollectedMessages() = "Of yesterday.";
+    Run({.code = MF_CMD_LOAD_BATCH_SESSION, .text1 = "gone.bms", .client = static_cast<RemoteRequester>(1)});
+    EXPECT_EQ(CollectedMessages(), "Cannot read the batch session file!\ngone.bms");
+}
+
 TEST_F(Core, AProjectOnASilentDriveIsGivenUpAndStaysAmongTheRecentFiles)
 {
     ASSERT_TRUE(QDir().mkpath(program.example.Path("far")));

@@ -80,6 +80,7 @@ void StartBatch(BatchSession& session, MainFrameCommandInfo& command)
 
 void RunRequestedSession(BatchSession& session, const MainFrameCommandInfo& command)
 {
+    CollectedMessages().clear();
     const bool isLoaded = session.IsLoaded() && session.SessionFile().compare(command.text1, Qt::CaseInsensitive) == 0;
     const bool started = !session.IsActive() && (isLoaded || session.Load(command.text1)) && session.StartSession();
     ReplyToClient(command, ZCLIENT_MSG_SESSION_RESULT, started, CollectedMessages());
