@@ -21,6 +21,7 @@
 namespace {
 
 const QString ParentRow = QStringLiteral("..");
+constexpr char DataGoToo[] = "All data of the project will be deleted, too.";
 constexpr int LongestFolder = 260;
 constexpr int BytesPerKilobyte = 1000;
 
@@ -141,7 +142,7 @@ bool DialogFileRequester::OnValidate()
         return false;
     }
     return !listed ||
-           (ShowRequestDialog(text::ZelkMessage, text::ReplaceServerFileQuestion, text::ReplaceServerFile, {}) ==
-                REQ_YES &&
+           (ShowRequestDialog(text::ZelkMessage, Format("%s\n%s", text::ReplaceServerFileQuestion, DataGoToo),
+                              text::ReplaceServerFile, {}) == REQ_YES &&
             ZClientIsProjectInUseOnServer(m_client, m_connection, resultPath, false) == RemoteProjectUse::Unused);
 }
