@@ -169,10 +169,11 @@ QString WithExtension(const FilePrompt& prompt, const QString& path)
     return hasExtension || KeepsExtension(prompt, path) ? path : path + '.' + Extensions(prompt).first();
 }
 
-bool ConfirmsReplacing(const QString& path)
+bool ConfirmsReplacing(const QString& path, bool isProject)
 {
-    return !QFileInfo::exists(path) || AskQuestion(Format("%s already exists.\nDo you want to replace it?",
-                                                          QFileInfo(path).fileName())) == REQ_CONFIRMED;
+    const char* question = isProject ? "%s already exists.\nDo you want to replace it and all its data?"
+                                     : "%s already exists.\nDo you want to replace it?";
+    return !QFileInfo::exists(path) || AskQuestion(Format(question, QFileInfo(path).fileName())) == REQ_CONFIRMED;
 }
 
 /// A project, a batch, or a file that lies beside its project and carries that one's name, such as a recording.
@@ -242,11 +243,14 @@ QStringList RunFileDialog(const FilePrompt& prompt, QWidget* parent)
                            (style != FileDialogStyle::Modern && style != FileDialogStyle::Classic);
 
     // Whoever deletes or renames the program's own files does away with the users and the records.
-    const bool keepsFiles = IsForProjects(prompt) || !HasFullAccess();
+    const bool isForProjects = IsForProjects(prompt);
+    const bool keepsFiles = isForProjects || !HasFullAccess();
     const std::unique_ptr<GuardedDialog, decltype(&End)> guarded(new GuardedDialog(DialogOwner(parent)), End);
     QFileDialog& dialog = guarded->dialog;
     // Nothing can be taken away from a desktop's dialog.
     dialog.setOption(QFileDialog::DontUseNativeDialog, ownDialog || keepsFiles);
+    // Qt's question speaks of one file only.
+    dialog.setOption(QFileDialog::DontConfirmOverwrite, isForProjects);
     SetKind(dialog, prompt.kind);
     if (keepsFiles)
         KeepFiles(dialog);
@@ -281,7 +285,8 @@ QStringList RunFileDialog(const FilePrompt& prompt, QWidget* parent)
         ShowMessage(text::SystemMessage, text::ExtensionChangeNotAllowed);
         return {};
     }
-    if (MayWriteOver(path, Extensions(prompt)) && (path == paths.first() || ConfirmsReplacing(path)))
+    const bool isConfirmed = path == paths.first() && !isForProjects;
+    if (MayWriteOver(path, Extensions(prompt)) && (isConfirmed || ConfirmsReplacing(path, isForProjects)))
         return {path};
     FilePrompt again = prompt;
     again.initialName = path;

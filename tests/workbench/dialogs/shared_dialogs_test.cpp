@@ -360,8 +360,10 @@ TEST(SharedDialogs, AnExtensionThatIsAddedReplacesNoFileUnasked)
         accept(dialog);
     });
     EXPECT_EQ(SelectFile(TestFolder(), "Projects", "pro", FileUse::Save, "oven"), TestPath("kiln.pro"));
-    user.OnDialog(accept).OnMessage("oven.pro already exists");
-    EXPECT_EQ(SelectFile(TestFolder(), "Projects", "pro", FileUse::Save, "oven"), TestPath("oven.pro"));
+    for (const char* name : {"oven", "oven.pro"}) {
+        user.OnDialog(accept).OnMessage("oven.pro already exists.\nDo you want to replace it and all its data?");
+        EXPECT_EQ(SelectFile(TestFolder(), "Projects", "pro", FileUse::Save, name), TestPath("oven.pro"));
+    }
 }
 
 TEST(SharedDialogs, GroupManagementMakesARootAndCancelRestoresTheLabels)
