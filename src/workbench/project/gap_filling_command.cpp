@@ -7,6 +7,7 @@
 #include "engine/devices/table/device_table.h"
 #include "engine/project/dataops/gaps/manual_gap_filling.h"
 #include "engine/project/dataops/texts.h"
+#include "engine/project/file/recording_lock.h"
 #include "engine/project/model/project.h"
 #include "engine/project/scan/time_base.h"
 #include "engine/settings/files/file_selection.h"
@@ -69,6 +70,8 @@ void FillFromFiles(CProject& project, bool fromProjects)
 void RunGapFillingCommand(CProject& project)
 {
     const std::vector<int> devices = GapCapableDevices(project);
+    if (IsRecordedElsewhere(project))
+        return Download(project, devices);
     const RequestResult source =
         devices.empty() ? ShowRequestDialog(text::ZelkMessage, text::GapSourceQuestion, text::GapSourceDeviceFile,
                                             text::GapSourceProject)

@@ -46,3 +46,16 @@ TEST(RemoteDevices, AScriptOfTheDesktopSetsUpTheInstrumentThatTheServiceMeasures
     TheRequestTable().Find(static_cast<std::uint32_t>(ConfigureDeviceMessage))->handle(request);
     EXPECT_EQ(seen, "101,2,0,0\n7");
 }
+
+TEST(RemoteDevices, AGapThatNoDeviceOfTheServiceFillsIsNotSaidToBeInProgress)
+{
+    TestEngine engine;
+    ScriptedDevice& device = engine.devices.AddScripted();
+    ZServModule server;
+    ZServRequest request{server, std::make_shared<ZServConnectionInfo>(1, true), {}, "1000,2000\n0\n"};
+    const auto handle = TheRequestTable().Find(static_cast<std::uint32_t>(ZSERV_MSG_FILL_GAPS))->handle;
+    device.Answer(DEV_CMD_FILL_GAP, NotHandled);
+    EXPECT_THROW(handle(request), BadPayload);
+    device.Answer(DEV_CMD_FILL_GAP, DEV_STATUS_CONTINUE);
+    EXPECT_NO_THROW(handle(request));
+}

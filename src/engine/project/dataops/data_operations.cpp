@@ -5,6 +5,7 @@
 #include "common/files/files.h"
 #include "common/files/paths.h"
 #include "engine/hooks/remote_client.h"
+#include "engine/project/dataops/gaps/manual_gap_filling.h"
 #include "engine/project/dataops/project_files.h"
 #include "engine/project/file/file_names.h"
 #include "engine/project/file/recording_lock.h"
@@ -73,7 +74,11 @@ DataOperationRules GetDataOperationRules(const CProject* project)
     rules.combineWithOriginal = (!running || betweenBatches) && !settings.home.path.Get().isEmpty() &&
                                 CheckUserRight(Right::CombineWithOriginal);
     rules.checkData = ours && (!running || autoFiles > 1) && hasData && CheckUserRight(Right::CheckDataIntegrity);
-    rules.fillGaps = ours && (local || !project->IsRemoteView()) && hasData && CheckUserRight(Right::GapFilling);
+    // What the service records, it fills itself, from the memory of its devices.
+    const bool isOfService = project->remote.serverConnection == LocalServiceConnection;
+    const bool isFillable =
+        ours ? local || !project->IsRemoteView() : isOfService && !GapCapableDevices(*project).empty();
+    rules.fillGaps = isFillable && hasData && CheckUserRight(Right::GapFilling);
     rules.createIndex = IsMasterControlOn() && settings.format.saveMode == SaveMode::ChangedValues;
     rules.createEmptyFile = IsMasterControlOn();
     rules.updateCloud = settings.cloudConnection >= 0;

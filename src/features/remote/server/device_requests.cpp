@@ -15,6 +15,7 @@
 #include "engine/hooks/remote_commands.h"
 #include "engine/hooks/remote_scripts.h"
 #include "engine/hooks/remote_targets.h"
+#include "engine/project/dataops/gaps/manual_gap_filling.h"
 #include "features/alarms/actions/device_command_queue.h"
 #include "features/remote/server/connection_thread.h"
 #include "features/remote/server/zserv_request.h"
@@ -157,12 +158,7 @@ void OnFillGaps(ZServRequest& request)
     TimeValue end = 0;
     reader.Numbers(start, end);
     RequireOfPeer(IsPeerTime(start) && IsPeerTime(end));
-    for (const int device : ReadDevices(reader)) {
-        DeviceCommandBlock block(DEV_CMD_FILL_GAP, device);
-        block.rangeStart = start;
-        block.rangeEnd = end;
-        ProcessDeviceCommand(nullptr, block);
-    }
+    RequireOfPeer(RequestGapDownload(ReadDevices(reader), {start, end}));
 }
 
 void OnDownloadProject(ZServRequest& request)

@@ -1,6 +1,7 @@
 #include "dataops_fixture.h"
 
 #include "common/files/paths.h"
+#include "engine/hooks/remote_client.h"
 #include "engine/project/dataops/autofiles/auto_file_records.h"
 #include "engine/project/dataops/copying/target_choice.h"
 #include "engine/project/dataops/data_operations.h"
@@ -9,7 +10,9 @@
 #include "engine/project/model/state/remote_state.h"
 #include "engine/project/recording/autofiles/auto_file_scan.h"
 #include "engine/project/recording/autofiles/series_order.h"
+#include "platform/file.h"
 #include "platform/file_system.h"
+#include "support/test_devices.h"
 
 namespace {
 
@@ -139,6 +142,22 @@ TEST_F(DataOperations, RulesFollowTheStateOfTheProject)
     EXPECT_TRUE(batch.copy && !batch.combineProjects && !batch.deleteLogFiles);
     const DataOperationRules none = GetDataOperationRules(nullptr);
     EXPECT_TRUE(none.combineProjects && none.removeProjects && !none.copy && !none.fillGaps);
+}
+
+TEST_F(DataOperations, WhatTheServiceRecordsCanOnlyBeFilledFromTheMemoryOfItsDevices)
+{
+    PrepareSaved();
+    RecordScans(0, 2);
+    const platform::File lockOfService(TestPath(".Plant.lock"), platform::OpenMode::OpenOrCreate,
+                                       platform::Share::DenyAll);
+    project->settings.origin = ProjectOrigin::RemoteView;
+    project->remote.serverConnection = LocalServiceConnection;
+    EXPECT_FALSE(GetDataOperationRules(project.get()).fillGaps);
+    TestDevices devices;
+    project->scanDevices = {{.deviceIndex = devices.Add(DeviceType::TR7), .deviceType = DeviceType::TR7}};
+    EXPECT_TRUE(GetDataOperationRules(project.get()).fillGaps);
+    project->remote.serverConnection = 0;
+    EXPECT_FALSE(GetDataOperationRules(project.get()).fillGaps);
 }
 
 TEST_F(DataOperations, ReuploadRangesMergeAndDottedNamesAreRefused)

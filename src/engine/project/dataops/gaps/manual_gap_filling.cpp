@@ -154,22 +154,25 @@ std::vector<int> GapCapableDevices(const CProject& project)
     return devices;
 }
 
-bool RequestGapDownload(CProject& project, const std::vector<int>& devices, TimeRange range)
+bool RequestGapDownload(const CProject& project, const std::vector<int>& devices, TimeRange range)
 {
-    if (project.IsRemoteView()) {
-        QByteArray request = FormatBytes("%lf,%lf\n", range.first, range.last);
-        for (const int device : devices)
-            request += FormatBytes("%d\n", device);
-        return Connected<RemoteClient>().ZClientSendMessage(LocalServiceConnection, ZSERV_MSG_FILL_GAPS,
-                                                            {.text = request});
-    }
+    if (!project.IsRemoteView())
+        return RequestGapDownload(devices, range);
+    QByteArray request = FormatBytes("%lf,%lf\n", range.first, range.last);
+    for (const int device : devices)
+        request += FormatBytes("%d\n", device);
+    return Connected<RemoteClient>().ZClientSendMessage(LocalServiceConnection, ZSERV_MSG_FILL_GAPS, {.text = request});
+}
+
+bool RequestGapDownload(const std::vector<int>& devices, TimeRange range)
+{
     bool taken = false;
     for (const int device : devices) {
         DeviceCommandBlock block(DEV_CMD_FILL_GAP, device);
         block.rangeStart = range.first;
         block.rangeEnd = range.last;
         block.parameter = 1; // at once
-        ProcessDeviceCommand(&project, block);
+        ProcessDeviceCommand(nullptr, block);
         taken |= block.handled;
     }
     return taken;

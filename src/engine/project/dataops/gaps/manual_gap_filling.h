@@ -18,4 +18,6 @@ void MultiGapFilling(Flags<GapImportOption> options);
 /// The indexes of the project's devices that keep data in their memory; none unless it is running.
 std::vector<int> GapCapableDevices(const CProject& project);
 /// The drivers fill the range in the background. False when none takes the request, or it did not reach the service.
-bool RequestGapDownload(CProject& project, const std::vector<int>& devices, TimeRange range);
+bool RequestGapDownload(const CProject& project, const std::vector<int>& devices, TimeRange range);
+/// The same for devices of this instance.
+bool RequestGapDownload(const std::vector<int>& devices, TimeRange range);
