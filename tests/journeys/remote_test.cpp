@@ -671,9 +671,17 @@ TEST_F(RemoteLink, AClientPreparesStartsAndStopsABatchOfTheServersSession)
 
     DialogDriver windows;
     BatchManager& batches = TheBatchManager();
+    client.SetProjectServerConnection(NoConnection);
     ASSERT_TRUE(RunCommand(Cmd::ConnectRemoteSession));
+    EXPECT_EQ(batches.RemoteConnection(), 0) << "also while new projects are made here";
     ASSERT_TRUE(RunCommand(Cmd::DisconnectRemoteSession));
     EXPECT_FALSE(batches.RemoteConnection());
+    client.SetProjectServerConnection(0);
+    for (const bool ticked : {false, true}) {
+        ChangeSettings([=](BaseConfigInfo& settings) { settings.remote.connections[0].enabled = ticked; });
+        client.ReplaceServer(0);
+    }
+    EXPECT_FALSE(client.ChosenProjectServer()) << "it was unticked";
     ASSERT_TRUE(RunCommand(Cmd::ConnectRemoteSession));
     client.ReplaceServer(0);
     EXPECT_TRUE(Soon([&] { return !batches.RemoteConnection(); })) << "another server has other units";

@@ -123,7 +123,7 @@ void OpenDatabase()
 
 void ConnectToRemoteSession()
 {
-    const int server = SelectProjectServer().value_or(NoConnection);
+    const int server = SelectRemoteServer();
     if (server >= 0 && !Connected<RemoteClient>().ConnectToRemoteBatchSession(server))
         ServiceMessage(text::OperationFailed);
 }

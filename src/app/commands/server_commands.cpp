@@ -66,7 +66,7 @@ void WriteStartupSnapshot()
 
 void LoadIntoServer()
 {
-    const int server = IsServiceClient() ? LocalServiceConnection : SelectProjectServer().value_or(NoConnection);
+    const int server = IsServiceClient() ? LocalServiceConnection : SelectRemoteServer();
     if (server != NoConnection)
         Connected<RemoteCommands>().OnLoadProjectIntoServer(server);
 }

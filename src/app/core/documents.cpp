@@ -106,6 +106,12 @@ std::optional<int> SelectProjectServer(bool alwaysAsk)
     return server;
 }
 
+int SelectRemoteServer()
+{
+    const std::optional<int> target = SelectProjectServer();
+    return (target == NoConnection ? AskRemoteServer(false) : target).value_or(NoConnection);
+}
+
 std::shared_ptr<CProject> OpenDocumentFile(const QString& requestedPath, Flags<OpenDocumentFlag> flags)
 {
     if (!requestedPath.endsWith(".pro", Qt::CaseInsensitive))

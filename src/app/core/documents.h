@@ -31,6 +31,8 @@ std::shared_ptr<CProject> OpenDocumentFile(const QString& path, Flags<OpenDocume
 
 /// Where a project is to be made or opened: a remote connection, or -1 for this program. Nothing when cancelled.
 std::optional<int> SelectProjectServer(bool alwaysAsk = false);
+/// The same for what only a server can do, so this program as the target has the user asked; -1 when cancelled.
+int SelectRemoteServer();
 
 /// Newest first, at most 15.
 QStringList RecentFiles();

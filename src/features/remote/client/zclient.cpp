@@ -353,6 +353,8 @@ void ZClient::ReplaceServer(int connection)
     // Else its units would show, and operate, those of the next server.
     if (Connected<BatchSession>().RemoteConnection() == connection)
         PostCommand({.code = MF_CMD_CLOSE_BATCH_CONTROL}, PostMode::UnlessQueued);
+    if (projectServer.load() == connection && !IsEnabled(connection))
+        projectServer = std::nullopt;
     LinkHistory& history = m_history[connection];
     history.lost = IsEnabled(connection);
     history.lostReported = false;
