@@ -312,6 +312,17 @@ TEST_F(Core, AScriptThatStopsAProjectTakesBackTheStartThatStillWaits)
     EXPECT_TRUE(TheCommandQueue().IsEmpty());
 }
 
+TEST_F(Core, AScriptStopsAProjectThatWaitsForItsStartTime)
+{
+    ScriptedPrompts user;
+    Stop();
+    project.settings.autoStart = {true, GetLocalTimeSeconds() + SecondsPerHour};
+    Run({.code = MF_CMD_START_PROJECT, .projectGuid = project.settings.guid});
+    ASSERT_TRUE(Eventually([&] { return project.run.state.Has(RunState::WaitingForStartTime); }));
+    ScriptAnswer("StopMeasurement", {.project = program.project});
+    EXPECT_TRUE(QTest::qWaitFor([&] { return !project.IsMeasuring(); }));
+}
+
 TEST(CoreWithSilentDevice, AControllerCanStopAStartAlsoWhileItsDeviceIsAwaited)
 {
     ModbusServer device;

@@ -271,7 +271,7 @@ void ApplyProjectCommand(ECSInfo& image)
                      .projectGuid = project.settings.guid},
                     PostMode::UnlessQueuedForProject);
     } else if (command == EcsCommand::Stop && project.IsMeasuring()) {
-        RequestAtOnce(project, ScanRequest::Stop);
+        RequestStop(project);
     } else if (command == EcsCommand::Stop) {
         TheDAManager().GiveUpStarts(project);
         // A start that no longer waits for its devices cannot be given up, and is stopped once it measures.

@@ -132,7 +132,7 @@ void Stop(CProject& project, const LoginInfo& user)
         if (project.IsMeasuring()) {
             TheAuditTrail().LogProjectAction(AuditAction::MeasurementStopped, &project,
                                              {.user = user.name, .userId = user.userId});
-            RequestAtOnce(project, ScanRequest::Stop);
+            RequestStop(project);
             Connected<ProjectViews>().ActivateBaseWindow(project);
         } else {
             TheDAManager().GiveUpStarts(project);

@@ -90,7 +90,7 @@ void ApiRequestStop(CProject& project)
     if (project.IsRemoteView())
         RunButtonAction({.kind = static_cast<int>(SWButtonAction::StopProject)}, project);
     else if (project.IsMeasuring())
-        RequestAtOnce(project, ScanRequest::Stop);
+        RequestStop(project);
     else
         TheDAManager().GiveUpStarts(project);
 }

@@ -152,7 +152,10 @@ bool WatchStartAndStop(CProject& project, TimeValue clock)
     if (!WatchStartInput(project, clock))
         return false;
     WatchStopInput(project, clock);
-    if (!state.Has(RunState::ScanArmed) || !WatchStartTime(project, clock))
+    if (!state.Has(RunState::ScanArmed))
+        return false;
+    // Whoever stops it before its start time does not want it to end only then.
+    if (!WatchStartTime(project, clock) && !project.run.requests.Has(ScanRequest::Stop))
         return false;
     MarkStep(PassStep::StopConditions);
     if (!IsStopDue(project, clock))

@@ -32,6 +32,7 @@
 #include "engine/project/recording/reading/recorded_data_reader.h"
 #include "engine/project/recording/writing/export_line.h"
 #include "engine/project/runtime/project_jobs.h"
+#include "engine/project/runtime/scan_requests.h"
 #include "engine/project/runtime/triggers.h"
 #include "engine/project/saving/project_upkeep.h"
 #include "engine/project/saving/save_manager.h"
@@ -1518,6 +1519,39 @@ TEST_F(Acquisition, TheDurationCountsFromTheStartInputAndNoFileEndsBeforeIt)
     engine.Run(70);
     EXPECT_FALSE(project->IsMeasuring());
     EXPECT_THAT(Decode("Plant~2024_12_25.dat"), SizeIs(61));
+}
+
+TEST_F(Acquisition, AStopWithoutPollsIsLeftToTheMainTick)
+{
+    const auto isLeft = [this] {
+        RequestStop(*project);
+        return TheCommandQueue().Withdraw([](const auto& command) { return command.code == MF_CMD_REMOTE_STOP; });
+    };
+    ASSERT_EQ(engine.Start(*project, StartOption::WaitForStart), StartResult::Started);
+    EXPECT_TRUE(isLeft()) << "it is resumed as paused";
+    engine.Stop(*project);
+
+    meter.OfferIo(1, 0, 0);
+    project->settings.external = {.startEnabled = true, .startInput = "ADC - 1: DI1"};
+    Start();
+    for (const bool started : {false, true}) {
+        meter.SetDigitalInput(0, started);
+        engine.Run(4);
+        EXPECT_NE(isLeft(), started);
+    }
+    engine.Run(2);
+    EXPECT_FALSE(project->IsMeasuring());
+}
+
+TEST_F(Acquisition, AStopInputDoesNotWaitForTheStartTime)
+{
+    meter.OfferIo(1, 0, 0);
+    meter.SetDigitalInput(0, true);
+    project->settings.external = {.stopEnabled = true, .stopInput = "ADC - 1: DI1"};
+    project->settings.autoStart = {.enabled = true, .time = begin + SecondsPerHour};
+    Start();
+    engine.Run(4);
+    EXPECT_FALSE(project->IsMeasuring());
 }
 
 TEST_F(Acquisition, AfterEachInterruptionItGoesOnForTheRestOfItsDuration)
