@@ -14,6 +14,7 @@
 #include "common/system/gui_call.h"
 #include "common/system/program_state.h"
 #include "common/time/clock.h"
+#include "engine/acquisition/engine/scan_rules.h"
 #include "engine/acquisition/engine/start_request.h"
 #include "engine/acquisition/engine/zel.h"
 #include "engine/acquisition/manager/da_manager.h"
@@ -184,6 +185,11 @@ bool AwaitsStop(const CProject& project, const MainFrameCommandInfo& command)
     constexpr std::array Followers = {MF_CMD_START_PROJECT, MF_CMD_REMOTE_TEST, MF_CMD_CLOSE_PROJECT};
     if (std::ranges::find(Followers, command.code) == Followers.end() || !project.IsMeasuring())
         return false;
+    // A script's is no command. Without polls, and in a test, nothing takes the request.
+    const ProjectRunState& run = project.run;
+    const bool isRequested = run.state.Has(RunState::Polling) && run.requests.Has(ScanRequest::Stop);
+    if (!IsTestOrReferenceRun(project) && (isRequested || run.state.Has(RunState::StopRequested)))
+        return true;
     return TheCommandQueue().HasEarlier([&](const MainFrameCommandInfo& queued) {
         return IsStop(queued) && queued.projectGuid == project.settings.guid;
     });

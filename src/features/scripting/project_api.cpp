@@ -15,6 +15,7 @@
 #include "engine/project/model/open_projects.h"
 #include "engine/project/model/project.h"
 #include "engine/project/model/state/remote_state.h"
+#include "engine/project/queues/command_queue.h"
 #include "engine/project/queues/script_queue.h"
 #include "engine/project/runtime/runtime_support.h"
 #include "engine/project/runtime/scan_requests.h"
@@ -62,8 +63,16 @@ bool IsOpenInService(const QString& path, bool quiet)
 bool ApiLoadProject(const QString& path)
 {
     const QString file = ApplyPathSubstitutions(path);
-    if (file.isEmpty() || ApiFindProject(path))
-        return !file.isEmpty();
+    if (file.isEmpty())
+        return false;
+    if (const std::shared_ptr<CProject> loaded = ApiFindProject(path)) {
+        // Whoever closes and loads a project wants it open, and the close may still wait for the end of a measurement.
+        TheCommandQueue().Withdraw([&](const MainFrameCommandInfo& command) {
+            return command.code == MF_CMD_CLOSE_PROJECT && !command.document.owner_before(loaded) &&
+                   !loaded.owner_before(command.document);
+        });
+        return true;
+    }
     if (!ReachDriveOf(file))
         return false;
     if (!IsOpenInService(file, true))
