@@ -650,7 +650,7 @@ TEST_F(RemoteLink, AScreenReachesTheServersProjectAndOperatesIt)
 TEST_F(RemoteLink, AClientPreparesStartsAndStopsABatchOfTheServersSession)
 {
     StartService();
-    const ExampleFolder oven("0.05", {}, "oven");
+    const ExampleFolder oven("0.05", {}, "oven"), store("0.05", {}, "store");
     BatchSessionInfo session;
     session.file = server->Path("plant.bms");
     session.name = "plant";
@@ -658,6 +658,7 @@ TEST_F(RemoteLink, AClientPreparesStartsAndStopsABatchOfTheServersSession)
     session.folder = server->Path("batches");
     session.units.emplace_back().name = "Oven";
     session.units[0].projectName = oven.Path("Demo.pro");
+    session.units.emplace_back().name = "Store";
     BatchMaskField& flour = session.masks.emplace_back().fields[0];
     flour.used = true;
     flour.caption = "Flour";
@@ -674,6 +675,14 @@ TEST_F(RemoteLink, AClientPreparesStartsAndStopsABatchOfTheServersSession)
     client.SetProjectServerConnection(NoConnection);
     ASSERT_TRUE(RunCommand(Cmd::ConnectRemoteSession));
     EXPECT_EQ(batches.RemoteConnection(), 0) << "also while new projects are made here";
+    ASSERT_TRUE(View("oven/Demo"));
+    CloseProject(*View("oven/Demo"));
+    WriteTestFile(server->Path("Scripts/choose.zbs"),
+                  "BatchSetConfigScript 1, \"Rinse\", \"\", \"\", 0\nBatchSetUnitProject 2, \"" +
+                      store.Path("Demo.pro").toLatin1() + "\", \"\", \"\", 0");
+    ScriptAnswer("RunServerScript 0, \"choose.zbs\", \"\", 0");
+    EXPECT_TRUE(Soon([&] { return batches.UnitProject(1) && batches.UnitProject(1) == View("store/Demo"); }));
+    EXPECT_FALSE(View("oven/Demo")) << "its user has closed it";
     ASSERT_TRUE(RunCommand(Cmd::DisconnectRemoteSession));
     EXPECT_FALSE(batches.RemoteConnection());
     client.SetProjectServerConnection(0);

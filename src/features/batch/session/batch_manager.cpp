@@ -314,7 +314,9 @@ void BatchManager::DropNewProject(CProject& project, bool sentToServer)
 
 void BatchManager::ResetUnit(int unit)
 {
-    ChangeUnit(unit, [](BatchUnitInfo& info) { info.ReleaseProject(); });
+    // That of a server keeps its project, which is only no longer shown here.
+    const bool isRemote = RemoteConnection().has_value();
+    ChangeUnit(unit, [=](BatchUnitInfo& info) { isRemote ? info.project.reset() : info.ReleaseProject(); });
 }
 
 bool BatchManager::AttachRemoteSession(const QString& file, int connection)

@@ -65,6 +65,12 @@ void AddServerMessage(int connection, PayloadReader reader)
     TheMessageLog().AddMessage(message, true);
 }
 
+QUuid ProjectOfUnit(int unit)
+{
+    const auto session = TheBatchManager().Snapshot();
+    return session->HasUnit(unit) ? session->units[unit].projectGuid : QUuid();
+}
+
 void UpdateBatchUnit(int connection, const RemoteFrame& frame)
 {
     if (TheBatchManager().RemoteConnection() != connection)
@@ -76,8 +82,18 @@ void UpdateBatchUnit(int connection, const RemoteFrame& frame)
     }
     const QByteArray status = BeforeZero(frame.payload).toByteArray();
     TraceCategory(BatchTraceCategory, FromStoredText(status), "SessionStatusString ZSERV_MSG_BM_UPDATE (Client)");
+    const QUuid formerProject = ProjectOfUnit(frame.header.p5);
     TheBatchManager().HandleCommandText(status);
     TheBatchManager().BindUnitProjects();
+    // Only this one, as the user may have closed others. A companion opens them once it has started the session.
+    if (const QUuid project = ProjectOfUnit(frame.header.p5); !project.isNull() && project != formerProject &&
+                                                              !FindRemoteOnlineProject(project, connection) &&
+                                                              !IsServiceClient())
+        Post({.code = MF_CMD_OPEN_ZSERV_PROJECT,
+              .value = connection,
+              .projectGuid = project,
+              .dueTime = GetLocalTimeSeconds() + RefreshDelaySeconds},
+             PostMode::UnlessQueuedForProject);
     if (TheBatchManager().HasUnit(frame.header.p5))
         Post({.code = MF_CMD_UPDATE_BCV,
               .value = frame.header.p5,

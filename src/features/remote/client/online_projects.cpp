@@ -233,11 +233,12 @@ std::shared_ptr<CProject> OpenView(ZClient& client, int connection, const ZServP
     ReadChannelEvents(*view);
 
     AddProjectDocument(view);
-    const bool comesBack = client.CancelReopening(connection, info.projectGuid);
+    const bool comesByItself =
+        client.CancelReopening(connection, info.projectGuid) || load.flags.Has(OnlineLoadFlag::Behind);
     ProjectViews& windows = Connected<ProjectViews>();
     RefreshAllTitles();
     Connected<ProjectExplorer>().RefreshTree();
-    if (comesBack && !load.flags.Has(OnlineLoadFlag::InFront))
+    if (comesByItself && !load.flags.Has(OnlineLoadFlag::InFront))
         windows.ReopenBaseWindow(*view);
     else
         windows.OpenBaseWindow(*view);

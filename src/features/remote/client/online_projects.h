@@ -23,6 +23,7 @@ enum class OnlineLoadFlag : unsigned {
     NoFailureMessage = 0x4,
     ListSilently = 0x8,
     InFront = 0x10, ///< also a view that was to open again by itself, behind the user's windows
+    Behind = 0x20,  ///< the user's windows
 };
 
 struct OnlineLoad {

@@ -249,9 +249,12 @@ void RemoteBatches::OpenServerProject(int connection, const QUuid& projectGuid, 
                             .param2 = unitWord,
                             .projectGuid = projectGuid,
                             .dueTime = GetLocalTimeSeconds() + BusyViewRetrySeconds});
+    const bool isNewOfUnit = unitWord == 0;
+    Flags<OnlineLoadFlag> flags = OnlineLoadFlag::ListSilently;
+    if (isNewOfUnit) // The user may be busy with something else.
+        flags.Set({OnlineLoadFlag::NoFailureMessage, OnlineLoadFlag::Behind});
     const auto views = ZClientLoadOnlineProject(
-        m_client,
-        {.only = connection, .guids = {projectGuid}, .flags = OnlineLoadFlag::ListSilently, .audited = false});
+        m_client, {.only = connection, .guids = {projectGuid}, .flags = flags, .audited = isNewOfUnit});
     // A server that still answers has closed it since, and for good.
     if (views.empty() && AskNumber(m_client, connection, ZSERV_CMD_GET_PROJECT_COUNT))
         m_client.CancelReopening(connection, projectGuid);
@@ -267,6 +270,8 @@ void RemoteBatches::OpenServerProject(int connection, const QUuid& projectGuid, 
         }
         manager.SetUnitProject(*views.front(), unit, true);
         ShowStatus(connection, ZClientGetBatchUnitState(m_client, connection, AllUnits).value_or(QByteArray()));
+    } else if (isNewOfUnit) {
+        manager.BindUnitProjects();
     }
     Connected<ProjectViews>().ScheduleControlBarUpdate(BarDelaySeconds);
 }

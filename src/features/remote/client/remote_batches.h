@@ -19,7 +19,8 @@ public:
 
     /// True when the control window shows the server's running session.
     bool ConnectToRemoteBatchSession(int connection);
-    /// Opens the view of a project that the server has opened, and gives it to its unit if it has one.
+    /// Opens the view of a project that the server has opened, and gives it to its unit if it has one. Without a word,
+    /// it is what a unit of the followed session has got since.
     void OpenServerProject(int connection, const QUuid& projectGuid, int unitWord);
 
 private:
