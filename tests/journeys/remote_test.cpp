@@ -1083,10 +1083,10 @@ TEST_F(RemoteLink, TwoStationsWithNamesakesAreFollowedAndChangedEachForItself)
     ASSERT_TRUE(Follows(there)) << qPrintable(user.shown.join('\n'));
 
     AlarmBlockChanges changes;
-    changes[0].valueText = "4.25";
+    changes[0].valueText = "4.258369";
     EXPECT_TRUE(ApplyOperatorAlarmChanges(*View(there), std::array{1}, changes));
-    EXPECT_TRUE(Soon([&] { return ReadTestFile(annex.Path("Demo.pro")).contains("4.25"); }));
-    EXPECT_FALSE(ReadTestFile(server->Path("Demo.pro")).contains("4.25"));
+    EXPECT_TRUE(Soon([&] { return ReadTestFile(annex.Path("Demo.pro")).contains("4.258369"); }));
+    EXPECT_FALSE(ReadTestFile(server->Path("Demo.pro")).contains("4.258369"));
 
     second->Kill();
     ASSERT_TRUE(Soon([&] { return !View(there); }));
