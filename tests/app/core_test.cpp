@@ -28,6 +28,7 @@
 #include "engine/hooks/plugin_hooks.h"
 #include "engine/hooks/print_queue.h"
 #include "engine/hooks/program_control.h"
+#include "engine/hooks/remote_client.h"
 #include "engine/hooks/web_notifications.h"
 #include "engine/project/alarms/alarm_files.h"
 #include "engine/project/change/project_copy.h"
@@ -335,6 +336,25 @@ TEST_F(Core, AScriptClosesAProjectThatItHasJustStoppedUnlessItLoadsItAgain)
         if (!next.isEmpty())
             Run({.code = MF_CMD_START_PROJECT, .projectGuid = project.settings.guid});
     }
+}
+
+TEST_F(Core, TheBatchSessionOfAServerThatStartsAfterItsClientIsShownThen)
+{
+    struct : RemoteClient {
+        bool IsServerConnected(int) override { return connected; }
+        /// Found in the background while the note that it is missing was open.
+        bool ZClientConnectServers(std::optional<int>) override { return std::exchange(connected, true); }
+        bool ConnectToRemoteBatchSession(int server) override { return (shown = server) >= 0; }
+
+        bool connected = false;
+        int shown = NoConnection;
+        Connection<RemoteClient> connection{*this};
+    } client;
+    const QString snapshot = GetProgramPath(ProgramPath::ProfilesFolder) + "/ZSS.inf";
+    WriteTestFile(snapshot, "ZSS\n1\n\1PE\n\1BZSCI:\n2\n");
+    RestoreZServSnapshot();
+    ASSERT_TRUE(QFile::remove(snapshot)); // or the program, which has just started, restores it again
+    EXPECT_TRUE(QTest::qWaitFor([&] { return client.shown == 2; }));
 }
 
 TEST(CoreWithSilentDevice, AControllerCanStopAStartAlsoWhileItsDeviceIsAwaited)

@@ -94,6 +94,7 @@ struct ZServSnapshot {
 void Restore(ZServSnapshot snapshot, bool connects)
 {
     constexpr std::chrono::seconds RetryPause{3};
+    const BriefNotes notes; // nobody may be there
     RemoteClient& client = Connected<RemoteClient>();
     // One attempt to connect a server, since it may take the whole time-out.
     std::set<int> tried;
@@ -101,10 +102,10 @@ void Restore(ZServSnapshot snapshot, bool connects)
         return client.IsServerConnected(server) || (connects && tried.insert(server).second);
     };
     bool restored = false;
-    if (const std::optional<int> server = snapshot.batchServer; server && isThere(*server)) {
-        restored = client.ZClientConnectServers(server) && client.ConnectToRemoteBatchSession(*server);
-        if (client.IsServerConnected(*server))
-            snapshot.batchServer.reset();
+    if (const std::optional<int> server = snapshot.batchServer;
+        server && isThere(*server) && client.ZClientConnectServers(server)) {
+        restored = client.ConnectToRemoteBatchSession(*server);
+        snapshot.batchServer.reset();
     }
     bool anyThere = false;
     std::erase_if(snapshot.projects, [&](const auto& project) {
