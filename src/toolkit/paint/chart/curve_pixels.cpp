@@ -152,8 +152,8 @@ void CurvePixels::DrawStrokes(std::span<const QLine> lines, const QPen& pen, int
 
     const int margin = MarginOf(pen.widthF());
     for (const QLine& line : lines) {
-        const auto [left, right] = std::minmax(line.x1(), line.x2());
-        const auto [top, bottom] = std::minmax(line.y1(), line.y2());
+        const auto [left, right] = std::minmax({line.x1(), line.x2()});
+        const auto [top, bottom] = std::minmax({line.y1(), line.y2()});
         m_strokeBounds = {std::min(m_strokeBounds.left, left - margin), std::min(m_strokeBounds.top, top - margin),
                           std::max(m_strokeBounds.right, right + margin),
                           std::max(m_strokeBounds.bottom, bottom + margin)};
