@@ -2,6 +2,7 @@
 #include "common/system/program_state.h"
 #include "common/time/clock.h"
 #include "common/time/time_zone.h"
+#include "drivers/dx/dx_settings.h"
 #include "engine/devices/table/device_types.h"
 #include "engine/project/dataops/gaps/manual_gap_filling.h"
 #include "engine/project/model/open_projects.h"
@@ -189,6 +190,23 @@ protected:
         }
     }
 
+    /// The scans of a device that fell silent after the third second, once its file was there.
+    std::vector<DecodedBlock> FillGapOf(ScriptedDevice& device, const QByteArray& file)
+    {
+        const auto project = engine.MakeProject(device.Index());
+        engine.Start(*project);
+        engine.Run(3);
+        device.SetPoll(ScriptedPoll::Error);
+        engine.Run(10);
+        WriteTestFile(TestPath("In/Rec.dat"), file);
+        Pass(3661);
+        Pass();
+        Pass();
+        engine.Run(20);
+        engine.Stop(*project);
+        return DataFileDecoder({project->channels.Count()}).Decode(ReadTestFile(project->files.dataFile)).blocks;
+    }
+
     static QStringList Files()
     {
         QStringList files;
@@ -270,6 +288,15 @@ TEST_P(GapsFromFiles, AChosenFileFillsTheGapOfTheDeviceWithItsSerialNumber)
     WriteTestFile(TestPath("Rec.dds"), Recording("S1"));
     FillGapsFromDeviceFiles(*project, {TestPath("Rec.dds")}, {});
     EXPECT_EQ(countMissing(), 0);
+}
+
+TEST_P(GapsFromFiles, ADxWhoseClockTheProgramSetsIsOnSummerTimeWithoutKnowingIt)
+{
+    ASSERT_TRUE(UseTimeZone("Europe/Berlin"));
+    auto settings = std::make_unique<DXSettingsInfo>();
+    settings->administrator = true;
+    recorder->Record().driverSettings = std::move(settings);
+    EXPECT_EQ(FillGapOf(*recorder, Recording("S1")).at(5).values[0], (DecodedValue{0, 5}));
 }
 
 TEST_P(GapsFromFiles, AFileOfTheHourThatTheClockRepeatsFitsAGapAcrossTheChange)

@@ -119,7 +119,7 @@ void ImportFile(const QString& file, int device)
     FileImport& import = Connected<FileImport>();
     const QString path = MakeUniqueProjectFileName(device);
     std::shared_ptr<CProject> project =
-        ImportDataFile(file, path, {IMPORT_NO_PROGRESS, IMPORT_HIDDEN_PROJECT, IMPORT_QUIET});
+        ImportDataFile(file, path, {IMPORT_NO_PROGRESS, IMPORT_HIDDEN_PROJECT, IMPORT_QUIET, IMPORT_FOR_GAPS});
     bool wasImported = false;
     if (project) {
         wasImported = import.RegisterImportedFile(*project, device, GetLocalTimeSeconds());

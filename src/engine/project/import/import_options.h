@@ -12,6 +12,7 @@ enum class ImportOption : unsigned {
     IMPORT_TO_BLOCK_BUFFER = 0x20, ///< The save manager writes the scans, as changed-value blocks with an index.
     IMPORT_WHOLE_FILE = 0x40,      ///< Fails when a line of values in a text file cannot be read.
     IMPORT_CHOSEN_TARGET = 0x80,   ///< The user has chosen the target, but not what else may be made beside it.
+    IMPORT_FOR_GAPS = 0x100,       ///< Of a device that the program measures, for the gaps of its projects.
 };
 using enum ImportOption;
 using ImportOptions = Flags<ImportOption>;

@@ -4,8 +4,11 @@
 #include "common/numbers/numeric.h"
 #include "common/texts.h"
 #include "common/time/time_zone.h"
+#include "drivers/dx/dx_settings.h"
+#include "engine/devices/table/device_table.h"
 #include "engine/devices/table/device_types.h"
 #include "engine/project/import/texts.h"
+#include "engine/settings/program/settings.h"
 #include "features/import/formats/device_formats.h"
 #include "features/import/shared/batch_notes.h"
 #include "features/import/shared/recorder_project.h"
@@ -130,6 +133,16 @@ ImportChannelInfo DescribeChannel(const FileBlock& block)
     return channel;
 }
 
+/// While it is measured, such a recorder is on summer time also when it knows nothing of it.
+bool IsClockSetByProgram(DeviceType type, const QString& serialNumber)
+{
+    const auto isSet = [&](const DeviceInterfaceData& device) {
+        const auto* const settings = dynamic_cast<const DXSettingsInfo*>(device.driverSettings.get());
+        return device.type == type && device.serial == serialNumber && settings && settings->administrator;
+    };
+    return Settings()->devices.autoSetTime && std::ranges::any_of(ConfiguredDevices(), isSet);
+}
+
 class DxImport {
 public:
     DxImport(const ImportJob& job, Family family)
@@ -197,7 +210,12 @@ private:
         TimeFields at = FieldsOf(m_header, header::Time);
         at.year += at.year < header::FirstYearOfOldCentury ? 2000 : 1900;
         const TimeValue time = RequireTime(at);
-        return m_isDx && m_header[dx::InSummerTime] ? time - ComputeDaylightSavingPeriod(time).bias : time;
+        if (m_isDx && m_header[dx::InSummerTime])
+            return time - ComputeDaylightSavingPeriod(time).bias;
+        const RecorderDescription recorder = DescribeRecorder();
+        const bool isSet =
+            m_isDx && m_job.options.Has(IMPORT_FOR_GAPS) && IsClockSetByProgram(recorder.type, recorder.serialNumber);
+        return isSet ? ApplyDaylightSavingShift(time, -1) : time;
     }
 
     TimeValue TimeOfScan(std::int64_t scan) const

@@ -85,8 +85,8 @@ FGFFileInfo ReadFileHeader(const QString& path)
 {
     Trace(path, "FGF Start import");
     const QString name = MakeTempFileName();
-    std::shared_ptr<CProject> project =
-        ImportDataFile(path, name, {IMPORT_NO_PROGRESS, IMPORT_HEADER_ONLY, IMPORT_HIDDEN_PROJECT, IMPORT_QUIET});
+    std::shared_ptr<CProject> project = ImportDataFile(
+        path, name, {IMPORT_NO_PROGRESS, IMPORT_HEADER_ONLY, IMPORT_HIDDEN_PROJECT, IMPORT_QUIET, IMPORT_FOR_GAPS});
     RemoveFile(name);
     if (!project || project->scanDevices.empty()) {
         Trace(path, "FGF Import failed");
