@@ -173,7 +173,7 @@ protected:
     }
 
     /// Twenty scans from 10:00:00 on, whose values are their seconds.
-    static QByteArray Recording(const QByteArray& serial, std::uint8_t hour = 10)
+    static FileBytes Recording(const QByteArray& serial, std::uint8_t hour = 10)
     {
         FileBytes file(DxFile().Text(12, serial).Longs(92, {20}).Longs(100, {0}).left(900));
         file.Words(332, {0}).Words(106, {1000}).Bytes(111, {hour, 0, 0, 0}).bigEndian = true;
@@ -363,6 +363,17 @@ TEST_P(GapsFromFiles, OnlyFilesThatWereReadAreDeletedAndLinksAreLeftAlone)
     manager->StartImportManager();
     manager->StopImportManager();
     EXPECT_EQ(ReadGapBackup().size(), 1u);
+}
+
+TEST_P(GapsFromFiles, WithoutAGapOnlyFilesOfTheProgramsDevicesAreDeleted)
+{
+    ChangeSettings([](BaseConfigInfo& settings) { settings.gapFilling.deleteAfterImport = true; });
+    WriteTestFile(TestPath("In/own.dds"), Recording("S1"));
+    WriteTestFile(TestPath("In/stranger.dds"), Recording("S3"));
+    WriteTestFile(TestPath("In/text.dds"), "no recording");
+    Pass(3661);
+    Pass();
+    EXPECT_THAT(Files(), ElementsAre("Done/stranger.dds", "Done/text.dds"));
 }
 
 /// The ".inf" of a VR200 has the times after its interruptions.

@@ -61,7 +61,7 @@ void MarkStep(const char* step)
 bool IsWriterKnown(const FGFFileInfo& file)
 {
     const auto isOfType = [&file](const DeviceInterfaceData& device) { return device.type == file.deviceType; };
-    return !file.serialNumber.isEmpty() || std::ranges::count_if(ConfiguredDevices(), isOfType) <= 1;
+    return !file.serialNumber.isEmpty() || std::ranges::count_if(ConfiguredDevices(), isOfType) == 1;
 }
 
 bool Covers(const FGFFileInfo& file, const FGFDeviceInfo& gap, TimeValue now)
@@ -78,6 +78,13 @@ bool Covers(const FGFFileInfo& file, const FGFDeviceInfo& gap, TimeValue now)
         Trace(file.filePath);
     }
     return gap.deviceType == file.deviceType && file.times.first <= missing.last && missing.first <= file.times.last;
+}
+
+/// The file of a device that the program does not have may be all there is of its data.
+bool IsOfOwnDevice(const FGFFileInfo& file)
+{
+    return file.isReadable && IsWriterKnown(file) &&
+           (file.serialNumber.isEmpty() || FindDeviceBySerial(file.serialNumber) != NoDevice);
 }
 
 /// Which device wrote the file, and when.
@@ -213,7 +220,7 @@ void FGFManager::RunPass(const std::stop_token& stop)
     const std::vector<FGFFileInfo> unmatched = MatchFiles();
     MarkStep("FGFMT2");
     for (const FGFFileInfo& file : unmatched)
-        MoveProcessedFile(file.filePath, file.isReadable && IsWriterKnown(file));
+        MoveProcessedFile(file.filePath, IsOfOwnDevice(file));
     MarkStep("FGFMT3");
     PostNextFile();
     MarkStep("FGFMT4");
@@ -285,8 +292,8 @@ void FGFManager::TakeFile(const QString& path)
     Trace(path, isKnown ? "FGF File processed" : "FGF File not yet processed");
     if (isKnown)
         return;
-    if (!hasGaps) {
-        MoveProcessedFile(path, true);
+    if (!hasGaps && !Settings()->gapFilling.deleteAfterImport) {
+        MoveProcessedFile(path, false);
         Trace(path, "FGF No gap");
         return;
     }
