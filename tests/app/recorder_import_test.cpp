@@ -9,6 +9,7 @@
 #include "engine/settings/program/settings.h"
 #include "engine/settings/startup/program_paths.h"
 #include "features/import/gaps/fgf_manager.h"
+#include "platform/wait_turns.h"
 #include "support/audit_lines.h"
 #include "support/card_reader.h"
 #include "support/recorder_files.h"
@@ -363,6 +364,35 @@ TEST_P(GapsFromFiles, OnlyFilesThatWereReadAreDeletedAndLinksAreLeftAlone)
     manager->StartImportManager();
     manager->StopImportManager();
     EXPECT_EQ(ReadGapBackup().size(), 1u);
+}
+
+TEST_P(GapsFromFiles, AFileWhoseUploadPausedIsReadAgain)
+{
+    EXPECT_TRUE(manager->RecordDeviceFailure(recorder->Index(), RecordingTime));
+    WriteTestFile(TestPath("In/Rec.dds"), Recording("S1").left(400));
+    Pass(3661);
+    WriteTestFile(TestPath("In/Rec.dds"), Recording("S1"));
+    Pass();
+    EXPECT_THAT(Files(), ElementsAre("Rec.dds"));
+    engine.clock.Advance(61);
+    manager->RunTurn();
+    EXPECT_EQ(std::ranges::count(TheCommandQueue().Commands(), MF_CMD_IMPORT_FILE, &MainFrameCommandInfo::code), 1);
+}
+
+TEST_P(GapsFromFiles, AFileThatGrowsWithoutEndIsTakenAsItIs)
+{
+    EXPECT_TRUE(manager->RecordDeviceFailure(recorder->Index(), RecordingTime));
+    WriteTestFile(TestPath("In/log"), "");
+    const platform::WaitTurn grow = [] {
+        QFile log(TestPath("In/log"));
+        return log.open(QIODevice::Append | QIODevice::ExistingOnly) && log.write("x") == 1;
+    };
+    const platform::WaitTurn usual = platform::SetWaitTurn(grow);
+    Pass(3661);
+    EXPECT_TRUE(grow());
+    Pass();
+    platform::SetWaitTurn(usual);
+    EXPECT_THAT(Files(), ElementsAre("Done/log"));
 }
 
 TEST_P(GapsFromFiles, WithoutAGapOnlyFilesOfTheProgramsDevicesAreDeleted)

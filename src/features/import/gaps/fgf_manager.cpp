@@ -91,16 +91,17 @@ bool IsOfOwnDevice(const FGFFileInfo& file)
 FGFFileInfo ReadFileHeader(const QString& path)
 {
     Trace(path, "FGF Start import");
+    const std::int64_t size = GetFileSize64(path);
     const QString name = MakeTempFileName();
     std::shared_ptr<CProject> project = ImportDataFile(
         path, name, {IMPORT_NO_PROGRESS, IMPORT_HEADER_ONLY, IMPORT_HIDDEN_PROJECT, IMPORT_QUIET, IMPORT_FOR_GAPS});
     RemoveFile(name);
     if (!project || project->scanDevices.empty()) {
         Trace(path, "FGF Import failed");
-        return {path};
+        return {path, size};
     }
     const ScanDeviceEntry& device = project->scanDevices.front();
-    const FGFFileInfo file{path, true, device.serialNumber, device.deviceType, project->recorded.totalRange};
+    const FGFFileInfo file{path, size, true, device.serialNumber, device.deviceType, project->recorded.totalRange};
     RemoveProjectDocument(project);
     Trace("FGF Time import");
     return file;
@@ -217,6 +218,9 @@ void FGFManager::ClearGapLists()
 
 void FGFManager::RunPass(const std::stop_token& stop)
 {
+    // One that grows without end is taken as it is. It would hold up the others at every pass.
+    if (m_filesRest)
+        ForgetGrownFiles();
     const std::vector<FGFFileInfo> unmatched = MatchFiles();
     MarkStep("FGFMT2");
     for (const FGFFileInfo& file : unmatched)
@@ -229,13 +233,25 @@ void FGFManager::RunPass(const std::stop_token& stop)
     MarkStep("FGFMT5");
     for (const QString& file : files)
         WriteTrace(file);
-    if (files.isEmpty() || !WaitUntilFilesRest(files, stop))
-        return;
+    m_filesRest = files.isEmpty() || WaitUntilFilesRest(files, stop);
     MarkStep("FGFMT5");
     for (const QString& file : files) {
         if (!stop.stop_requested() && FileExists(file))
             TakeFile(file);
     }
+}
+
+void FGFManager::ForgetGrownFiles()
+{
+    std::unique_lock lock(m_lock);
+    std::vector<FGFFileInfo> files = m_importFiles;
+    lock.unlock();
+    std::erase_if(files, [](const FGFFileInfo& file) {
+        return file.fileState == FGF_FILE_IMPORT_POSTED || GetFileSize64(file.filePath) == file.size;
+    });
+    lock.lock();
+    for (const FGFFileInfo& grown : files)
+        std::erase_if(m_importFiles, [&grown](const FGFFileInfo& file) { return file.filePath == grown.filePath; });
 }
 
 std::vector<FGFFileInfo> FGFManager::MatchFiles()

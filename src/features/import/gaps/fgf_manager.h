@@ -23,6 +23,7 @@ enum class FGFFileState {
 /// A file of the import folder.
 struct FGFFileInfo {
     QString filePath;
+    std::int64_t size = 0;   ///< when it was read
     bool isReadable = false; ///< Else nothing more is known of it.
     QString serialNumber = {};
     DeviceType deviceType = NoDeviceType;
@@ -56,6 +57,8 @@ private:
     void FGFManagerThread(const std::stop_token& stop);
     bool RegisterDeviceGap(int deviceIndex, bool opens, TimeValue time);
     void RunPass(const std::stop_token& stop);
+    /// They are read again. An upload may pause for longer than `WaitUntilFilesRest` waits.
+    void ForgetGrownFiles();
     /// Returns those that match no gap.
     std::vector<FGFFileInfo> MatchFiles();
     void PostNextFile();
@@ -72,6 +75,7 @@ private:
     std::atomic<bool> m_backupDirty = false;
     bool m_backupLoaded = false;
     TimeValue m_lastPass = 0;
+    bool m_filesRest = true; ///< as the last pass left them
     std::atomic<FGFRunState> m_runState = FGFRunState::FGF_STOPPED;
     std::jthread m_thread;
 };

@@ -78,9 +78,9 @@ bool WaitUntilFilesRest(const QStringList& files, const std::stop_token& stop)
             return false;
         const std::vector<std::int64_t> before = std::exchange(sizes, SizesOf(files));
         if (before == sizes)
-            break;
+            return true;
     }
-    return true;
+    return false;
 }
 
 void MoveToBackupFolder(const QString& file)
