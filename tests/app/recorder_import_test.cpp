@@ -316,6 +316,12 @@ TEST_P(GapsFromFiles, AFileOfTheHourThatTheClockRepeatsFitsAGapAcrossTheChange)
     EXPECT_EQ(std::ranges::count(TheCommandQueue().Commands(), MF_CMD_IMPORT_FILE, &MainFrameCommandInfo::code), 1);
 }
 
+TEST_P(GapsFromFiles, AFileWithoutASerialNumberIsOfTheOnlyDeviceOfItsType)
+{
+    ScriptedDevice& vr = engine.devices.AddScripted(2, DeviceType::VR200);
+    EXPECT_EQ(FillGapOf(vr, VrFile()).at(5).values[1], (DecodedValue{0, 2}));
+}
+
 TEST_P(GapsFromFiles, AFileWithoutASerialNumberIsOfNoneOfSeveralDevices)
 {
     ChangeSettings([](BaseConfigInfo& settings) { settings.gapFilling.deleteAfterImport = true; });
