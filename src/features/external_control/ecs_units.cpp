@@ -246,6 +246,15 @@ private:
     const BatchInputMask* m_definition; ///< null when none is available to the unit
 };
 
+/// One that is left standing would be carried out by whatever is written once the session runs.
+void RefuseBatchCommand(ECSInfo& image)
+{
+    std::uint16_t& word = image.registers[ecs::BatchCommand];
+    if (static_cast<EcsCommand>(word & LowByte) == EcsCommand::Start)
+        image.registers[ecs::StartResult] = static_cast<std::uint16_t>(BatchRequestResult::Refused);
+    word &= static_cast<std::uint16_t>(~LowByte);
+}
+
 void ApplyProjectCommand(ECSInfo& image)
 {
     const std::uint16_t word = std::exchange(image.registers[ecs::ProjectCommand], 0);
@@ -319,6 +328,8 @@ void EcsUnits::WriteRegisters(int unit, int first, std::span<const std::uint16_t
     auto inSession = SessionUnit::Find(unit, image);
     if (inSession)
         inSession->ApplyEcsRegisters(written);
+    else
+        RefuseBatchCommand(image);
     ApplyProjectCommand(image);
     if (!inSession || first < ecs::LoginTrigger.first || written.End() > ecs::LoginTrigger.End())
         return;

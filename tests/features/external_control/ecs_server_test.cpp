@@ -374,6 +374,26 @@ TEST_F(EcsSession, WhatAControllerWritesOnceItsStartIsAcceptedIsForTheNextBatch)
     EXPECT_EQ(running(), "Nut3Bob");
 }
 
+TEST_F(EcsSession, AStartThatIsRefusedIsToldAndDoesNotHappenLater)
+{
+    manager.Stop({}, {});
+    Write(1, {1});
+    EXPECT_THAT(Read(91), ElementsAre(2)) << "there is no session yet";
+    ASSERT_TRUE(manager.StartSession());
+    WriteText(220, "Ann");
+    EXPECT_FALSE(Coil(0));
+
+    WriteTestUsers({MakeTestUser("Ann", "7", "Secret1", {Right::StopBatch})});
+    manager.ChangeUnit(1, [](BatchUnitInfo& unit) { unit.request.userName = "Ann"; });
+    for (const int defaults : {120, 160, 220})
+        Read(defaults);
+    Write(1, {1});
+    manager.StartRequestedBatch({.unit = 1, .client = 0, .texts = {"Ann"}});
+    EXPECT_THAT(Read(91), ElementsAre(1)) << "only a client's start was refused";
+    manager.StartRequestedBatch({.unit = 1, .texts = {NextCommand(MF_CMD_BATCH_START).text1}});
+    EXPECT_THAT(Read(91), ElementsAre(2)) << "she may not";
+}
+
 TEST_F(EcsSession, AnOrderedEndCountsFromTheOrderHoweverLateItIsCarriedOut)
 {
     constexpr double LateSeconds = 10;

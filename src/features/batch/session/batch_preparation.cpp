@@ -288,10 +288,16 @@ void BatchManager::StartRequestedBatch(const BatchRequest& request)
                ActorOf(request));
     else
         StartBatch(request.unit, ActorOf(request));
+    const auto session = Snapshot();
+    const bool refused = !session->remoteConnection && session->GetRunningBatchOfUnit(request.unit) == NoBatch;
     // Also after a refusal, or the controller would wait for ever.
-    ChangeUnit(request.unit, [](BatchUnitInfo& info) {
-        if (auto& starts = info.request.starts; !starts.empty())
-            starts.erase(starts.begin());
+    ChangeUnit(request.unit, [&](BatchUnitInfo& info) {
+        auto& starts = info.request.starts;
+        if (starts.empty() || request.client != RemoteServer::NoClient)
+            return;
+        starts.erase(starts.begin());
+        if (refused)
+            info.request.startResult = BatchRequestResult::Refused;
     });
 }
 
