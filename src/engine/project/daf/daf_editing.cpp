@@ -12,7 +12,6 @@
 #include "engine/project/file/project_file.h"
 #include "engine/project/model/interfaces/measurement_control.h"
 #include "engine/project/model/project.h"
-#include "engine/project/recording/format/data_file_index.h"
 #include "engine/project/scan/daf_buffers.h"
 
 #include <algorithm>
@@ -48,16 +47,13 @@ std::optional<DAFZoneInfo> ParseZone(TextCursor& cursor, int channelCount)
 
 std::optional<Definition> ParseDefinition(const QByteArray& text, int channelCount)
 {
-    constexpr int RelativeZoneTimes = 0x1;
     TextCursor cursor(text);
     Definition definition;
     DAFInfo& entry = definition.entry;
     int unused = 0;
     int zones = 0;
     int channels = 0;
-    int zoneFlags = 0;
-    ScanNumbers(cursor.TakeLine(), unused, unused, entry.twoReferenceCurves, zones, channels, zoneFlags);
-    entry.relativeZoneTimes = (zoneFlags & RelativeZoneTimes) != 0;
+    ScanNumbers(cursor.TakeLine(), unused, unused, entry.twoReferenceCurves, zones, channels);
     cursor.SkipLine();
     cursor.SkipLine();
     entry.name = cursor.TakeText();
@@ -89,13 +85,6 @@ bool BuildEntryFiles(CProject& project, int index, const QStringList& sources)
     DAFInfo& entry = project.settings.dynamicAlarmFiles[index];
     if (!BuildDAFBandFiles(project, sources, entry.secondReferenceFile, entry.referenceFile))
         return false;
-    if (entry.relativeZoneTimes) {
-        const TimeValue first = GetDataFileTimes(project, entry.referenceFile).range.first;
-        for (DAFZoneInfo& zone : entry.zones) {
-            zone.start += first;
-            zone.end += first;
-        }
-    }
     return SaveDAF(project, index);
 }
 

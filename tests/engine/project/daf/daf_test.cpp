@@ -74,7 +74,7 @@ TEST_P(DAFBands, AreTheEnvelopesOfTheRunsAndStreamInAlternatingSets)
         ASSERT_TRUE(ImportDAF(*project, head + TestPath("one.dat") + "\n" + dataFile));
     ASSERT_EQ(project->settings.dynamicAlarmFiles.size(), 1u);
     const DAFInfo& entry = project->settings.dynamicAlarmFiles[0];
-    EXPECT_EQ(entry.zones.at(0).end, Start + 60);
+    EXPECT_EQ(entry.zones.at(0).end, 60) << "it counts from the start of each run";
     EXPECT_THAT(ReadScanNumbers({.file = entry.referenceFile}), testing::ElementsAre(-5, 1, 2, 3, 4));
     EXPECT_THAT(ReadScanNumbers({.file = entry.secondReferenceFile}), testing::ElementsAre(0, 1, 50, 3, 4));
 

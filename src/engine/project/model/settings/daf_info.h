@@ -33,7 +33,6 @@ struct DAFInfo {
     QString name;
     std::vector<int> checkedChannels; ///< positions of the channels checked in some zone, ascending
     bool twoReferenceCurves = false;  ///< each band follows a curve of its own
-    bool relativeZoneTimes = false;   ///< only while an entry is transferred between instances
     QString referenceFile;            ///< ".ref"
     QString secondReferenceFile;      ///< ".ref2"
     QString layoutName;               ///< the print layout shown with it
