@@ -215,8 +215,10 @@ std::optional<AlarmHistoryListInfo> ReadRequestedEntry(const CProject& project, 
     AlarmHistory history;
     ReadAlarmFile(file, history, request.alarm.startTime, 0, true); // the clock may have been set back since
     const auto found = std::find_if(history.rbegin(), history.rend(), [&](const AlarmHistoryListInfo& entry) {
-        return entry.startTime == request.alarm.startTime && entry.endTime == request.alarm.endTime &&
-               entry.channel == request.channel && entry.alarmName == request.alarmName;
+        // It may have ended since the user's window was opened.
+        const bool isSameEnd = request.alarm.endTime == 0 || entry.endTime == request.alarm.endTime;
+        return entry.startTime == request.alarm.startTime && isSameEnd && entry.channel == request.channel &&
+               entry.alarmName == request.alarmName;
     });
     return found == history.rend() ? std::nullopt : std::optional(*found);
 }
@@ -293,6 +295,10 @@ bool ChangeComment(CProject& project, CommentRequest request)
     if (logged == 0 || !RewriteComment(project, *entry, lines.project))
         return false;
 
+    if (request.alarm.endTime == 0) {
+        request.alarm.endTime = entry->endTime;
+        request.alarm.value = entry->peakValue;
+    }
     request.alarm.ackTime = entry->ackTime;
     request.alarm.loggedNumber = entry->channel;
     RecordInDatabase(project, *channel, level, request.alarm);
